@@ -54,12 +54,11 @@ it('takes a controller that keeps PEM to another authority, which hands out DER'
     // of another building, with the name of ours
     new CertificateAuthority(at('foreign'), 'New CA').sign(at('request.csr'), at('foreign.pem'));
     const other = newAuthority.issue('other');
-    writeFileSync(at('order.pem'), [newAuthority.certificate, at('signed.pem')].map(path => readFileSync(path, 'utf8')).join(''));
     // Each of these would cut the controller off, or show its key to everyone.
     for (const [signedCertificatePath, refusal] of [
         [at('request.csr'), 'holds no certificate'],
         [other.certificate, 'for another key'],
-        [at('order.pem'), 'must come first in the file'],
+        [newAuthority.certificate, 'for another key'],
         [at('expired.pem'), 'The signed certificate expired on'],
         [at('early.pem'), 'The signed certificate only begins on'],
         [at('foreign.pem'), 'leads to no issuer that the device trusts (CN=Old CA; CN=New CA)'],

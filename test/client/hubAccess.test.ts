@@ -35,7 +35,7 @@ function put(device: PlayedDevice, file: number, octets: Uint8Array): void {
 function certificatesIn(octets: Buffer, form: Form): string[] {
     if (octets.length === 0) return [];
     if (form === 'DER') return octets[0] === 0x30 ? [new X509Certificate(octets).toString()] : [];
-    return octets.toString('latin1').match(/-----BEGIN CERTIFICATE-----[^]*?-----END CERTIFICATE-----\n?/g) ?? [];
+    return octets.toString('latin1').match(/^-----BEGIN CERTIFICATE-----\r?\n[^]*?^-----END CERTIFICATE-----\r?\n/gm) ?? [];
 }
 
 function verifies(certificate: string[], trusted: string[], purpose: 'sslclient' | 'sslserver'): boolean {
@@ -122,6 +122,19 @@ const by =
         return [at('own.pem'), ...others].map(textOf).join('');
     };
 
+function hideOperational({ traits }: PlayedDevice): void {
+    traits.before = ({ service, request }) => {
+        if (service === 'atomicReadFile' && request.fileIdentifier.instance === OPERATIONAL)
+            throw new Refusal('object', 'read-access-denied');
+    };
+}
+
+/** A certificate that the issuing authority had before. */
+function expired(): string {
+    root.sign(issuing.certificate.replace(/pem$/, 'csr'), at('expired-ca.pem'), { from: -9, to: -2, isAuthority: true });
+    return at('expired-ca.pem');
+}
+
 describe.each(['RSA', 'EC', 'Ed25519'] as const)('a controller with a key of the kind %s', algorithm => {
     it.each<[Form, isNew: boolean]>([
         ['PEM', false],
@@ -162,6 +175,23 @@ describe('a right certificate is taken', () => {
         ['whose key is for agreements', () => ({ sign: by(root, { extensions: ['keyUsage=keyAgreement'] }) })],
         ['that begins in four minutes', () => ({ sign: by(root, { from: 4 / 1440 }) })],
         ['with its authorities in another order', () => ({ sign: by(issuing, {}, root.certificate, issuing.certificate) })],
+        [
+            'behind its authorities',
+            () => ({
+                sign: request => [issuing, root].map(({ certificate }) => textOf(certificate)).join('') + by(issuing)(request),
+            }),
+        ],
+        [
+            'in a file that was put together by hand',
+            () => ({
+                sign: request =>
+                    `\ufeffDevice 7: ${by(issuing)(request).trimEnd()}${textOf(issuing.certificate).replaceAll('\n', '\r\n').trimEnd()}`,
+            }),
+        ],
+        [
+            'with an expired authority before the one that holds',
+            () => ({ sign: by(issuing, {}, expired(), issuing.certificate) }),
+        ],
         [
             'with its authority twice, below another root too',
             () => {
@@ -217,6 +247,33 @@ describe('a right certificate is taken', () => {
             }),
         ],
         [
+            'whose issuer writes its name with other letters and blanks',
+            () => {
+                const name = ['-subj', '/CN= ROOT  ca', '-days', '9', '-key', root.key];
+                openssl('req', '-x509', ...name, '-out', at('shouting.pem'));
+                const shouting = Object.assign(Object.create(root) as CertificateAuthority, { certificate: at('shouting.pem') });
+                return { sign: by(shouting, { extensions: [] }) };
+            },
+        ],
+        [
+            'from the issuer of the present one, which the device keeps to itself',
+            () => ({
+                ...{ sign: by(issuing), authority: issuing, hub: both(), prepare: hideOperational },
+                doubt: "The device won't hold the certificate of its new issuer (CN=Issuing CA), and it isn't known whether its hub does.",
+            }),
+        ],
+        [
+            'signed as it was done long ago',
+            () => ({
+                sign(request) {
+                    const by = ['-CA', root.certificate, '-CAkey', root.key, '-set_serial', '9'];
+                    openssl('x509', '-req', '-sha1', '-in', request, ...by, '-out', at('sha1.pem'));
+                    return textOf(at('sha1.pem'));
+                },
+                doubt: "The certificate is signed with MD5 or SHA-1, which many hubs refuse. If the device doesn't come back, have its request signed with SHA-256.",
+            }),
+        ],
+        [
             'for a key that the request writes in another way',
             () => ({
                 sign: (request: string) => by(root)(request.replace(/replace.csr$/, 'usual.csr')),
@@ -243,16 +300,16 @@ describe('a certificate that would cut the device off is refused', () => {
         ['for servers', () => by(root, { extensions: ['extendedKeyUsage=serverAuth'] }), "isn't for clients"],
         ['for encipherment', () => by(root, { extensions: ['keyUsage=keyEncipherment'] }), "isn't for clients"],
         [
-            'behind that of its authority',
-            () => request => textOf(root.certificate) + by(root)(request),
-            'must come first in the file',
-        ],
-        [
             'from an authority with the name of its issuer',
             () => by(new CertificateAuthority(at('namesake'), 'Root CA'), { extensions: [] }),
             'leads to no issuer that the device trusts (CN=Root CA)',
         ],
         ['from an authority between, without that', () => by(issuing), 'leads to no issuer that the device trusts (CN=Root CA)'],
+        [
+            'from one whose certificate in the file has expired',
+            () => by(issuing, {}, expired()),
+            'with the valid certificates of',
+        ],
     ])('%s', async (_, make, advice) => {
         const { device, files, replace, last } = await visit();
         const before = files();
@@ -315,16 +372,7 @@ describe('a change of issuers goes on', () => {
             },
         ],
         ['none yet', device => put(device, OPERATIONAL, Buffer.alloc(0))],
-        [
-            'one that it keeps to itself',
-            ({ traits }) => {
-                traits.before = ({ request }) => {
-                    if ('fileIdentifier' in request && request.fileIdentifier.instance === OPERATIONAL)
-                        throw new Refusal('object', 'read-access-denied');
-                };
-            },
-            `${unknown}the device's certificates couldn't all be read.`,
-        ],
+        ['one that it keeps to itself', hideOperational, `${unknown}the device's certificates couldn't all be read.`],
     ])('on a device with %s', async (_, prepare, doubt) => {
         const { device, remove, messages } = await visit();
         put(device, SPARE_ISSUER, readFileSync(next.certificate));

@@ -167,7 +167,7 @@ it.runIf(canIsolate)(
 
         const second = await openPage();
         await second.choose('Replace operational certificate');
-        await second.sees('The CSR of the last run still waits for its certificate.');
+        await second.sees("The last run wasn't finished.");
         await look('request-waits');
         await second.type({ 'Target Network Port': '1', Password: 'geheim' });
         await second.press('Start');

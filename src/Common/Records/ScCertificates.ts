@@ -16,6 +16,8 @@ const STEP_NAMES = [
     'Write the new certificate',
     'Reinitialize the device',
 ];
+const KEY_PAIR_STEP = 3;
+const REQUEST_STEP = 4;
 export const SIGN_STEP = 5;
 export const CLEAR_STEP = 6;
 export const WRITE_STEP = 7;
@@ -26,12 +28,17 @@ export const ScCertificateStepName = (step: number): string => STEP_NAMES[step -
  * Of the protocol layer's classes of failure that of a change which would have taken the device off its hub. The reason tells all.
  */
 export const CHANGE_DISAPPROVED = 65543;
+/** And that of a device whose signing request is none. */
+const UNUSABLE_REPLY = 65542;
 /** And those after which the device may have done what it was asked for. */
 const WITHOUT_ANSWER = [65537, 65538];
+
+const lacksRequest = (step: unknown, errorClass: unknown) => step === REQUEST_STEP && Number(errorClass) === UNUSABLE_REPLY;
 
 /** What a failure leaves on the device that has to be put right or looked at, or ''. */
 export function DescribeCertificateFileLeft(procedure: unknown, step: unknown, errorClass: unknown): string {
     const remedy = 'write it again before the device restarts.';
+    if (lacksRequest(step, errorClass)) return 'Start again with a new key pair: the device then makes a new CSR.';
     if (step === WRITE_STEP) return `The certificate file on the device is incomplete: ${remedy}`;
     if (!WITHOUT_ANSWER.includes(Number(errorClass))) return '';
     if (step === REINITIALIZE_STEP)
@@ -63,4 +70,12 @@ export interface ScCertificateProgressMessage {
     csrBase64?: string;
     /** The issuers that the device trusts couldn't be read, so that any authority's signature is taken. */
     isIssuerUnknown?: boolean;
+}
+
+/** Whether a signing request of the device waits for its certificate from now on. Undefined where the message changes nothing. */
+export function AwaitsCertificate({ procedure, status, step, errorClass }: ScCertificateProgressMessage): boolean | undefined {
+    if (procedure !== 'replaceOperational') return undefined;
+    if (status === 'succeeded' || (status === 'failed' && lacksRequest(step, errorClass))) return false;
+    const isMade = status === 'running' && (step === KEY_PAIR_STEP || step === REQUEST_STEP);
+    return isMade || status === 'waiting-for-signature' || undefined;
 }

@@ -21,7 +21,11 @@ export function ReadCertificateToWrite(path: unknown, label: string): Buffer {
     const octets = ReadCertificate(path, label);
     if (octets.includes('PRIVATE KEY'))
         Stop(`The ${label} file holds a private key, which must not reach the device. Choose the certificate alone.`);
-    return ReadCertificates(octets).length > 0 ? octets : Stop(`The ${label} file holds no certificate.`);
+    return ReadCertificates(octets).length > 0
+        ? octets
+        : Stop(
+              `The ${label} file holds no certificate as PEM or DER. Choose one that was saved as .pem, .crt, .cer or .der, not as .p7b or .pfx.`,
+          );
 }
 
 export function ReadNewIssuer(path: unknown): Buffer {

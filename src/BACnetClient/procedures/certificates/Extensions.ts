@@ -6,6 +6,8 @@ const EXTENSIONS = 0xa3;
 const AUTHORITY_KEY_IDENTIFIER = Buffer.from('0603551d23', 'hex');
 const KEY_USAGE = Buffer.from('0603551d0f', 'hex');
 const KEY_IDENTIFIER = 0x80;
+/** MD5 and SHA-1 with RSA, and SHA-1 with an elliptic key. */
+const OLD_SIGNATURES = ['06092a864886f70d010104', '06092a864886f70d010105', '06072a8648ce3d0401'];
 /** Tag, length and the count of unused bits stand before them. */
 const FIRST_BITS = 3;
 
@@ -42,3 +44,9 @@ export function AuthorityKeyOf(certificate: X509Certificate): Buffer | undefined
 
 /** The first eight bits, digitalSignature the highest. Undefined when its key is for all. */
 export const KeyUsageOf = (certificate: X509Certificate): number | undefined => extensionOf(certificate, KEY_USAGE)?.[FIRST_BITS];
+
+export function HasOldSignature({ raw }: X509Certificate): boolean {
+    const [, algorithm] = elementsIn(raw);
+    const [name] = algorithm ? elementsIn(algorithm) : [];
+    return OLD_SIGNATURES.includes(name?.toString('hex') ?? '');
+}

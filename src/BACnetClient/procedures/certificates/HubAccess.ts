@@ -3,7 +3,7 @@ import { flattened, IsPem, ReadCertificates } from '../../../Common/Host/BacnetS
 import { CsrPublicKey, PemBlocks, PemOctets } from '../../../Common/Host/SigningRequestKey';
 import type { HeldCertificates } from '../../../Platform/BACnetStack';
 import { Stop } from '../Procedure';
-import { AuthorityKeyOf, KeyUsageOf } from './Extensions';
+import { AuthorityKeyOf, HasOldSignature, KeyUsageOf } from './Extensions';
 
 /*
  * Before a certificate file of a device changes, this looks at what the device would then hold. What would surely keep it from its
@@ -24,7 +24,7 @@ export interface SigningRequest extends HeldCertificates {
 
 /** Between the clocks of the authority, the device and this computer. */
 const CLOCK_DIFFERENCE_MS = 300_000;
-const CLOCK = "by this computer's clock";
+const CLOCK = "by this computer's clock. If that is right, choose one that is valid now.";
 /** Client authentication, and any. */
 const CLIENT_PURPOSES = ['1.3.6.1.5.5.7.3.2', '2.5.29.37.0'];
 /** Digital signature, and key agreement. */
@@ -37,7 +37,7 @@ const isValid = (certificate: X509Certificate) => !hasExpired(certificate) && !i
 
 /** Last year's fits the same request, when the device has kept its key. `label` such as "signed certificate". */
 export function RefuseExpired(certificate: X509Certificate, label: string): void {
-    if (hasExpired(certificate)) Stop(`The ${label} expired on ${certificate.validTo}, ${CLOCK}. Choose the one that holds now.`);
+    if (hasExpired(certificate)) Stop(`The ${label} expired on ${certificate.validTo}, ${CLOCK}`);
 }
 
 /** One that names no purposes is for all. */
@@ -47,8 +47,8 @@ function isForClients(certificate: X509Certificate): boolean {
     return (!purposes || CLIENT_PURPOSES.some(purpose => purposes.includes(purpose))) && (usages & CLIENT_KEY_USAGES) > 0;
 }
 
-/** Authorities don't always write a name in the same way. */
-const plain = (name: string | undefined) => (name ?? '').toLowerCase().replace(/ +/g, ' ');
+/** Authorities don't always write a name in the same way. A backslash marks a blank at an end. */
+const plain = (name: string | undefined) => (name ?? '').toLowerCase().replace(/[ \\]/g, '');
 
 /** By name and signature alone: one that was renewed with the same key has signed what it signed before. */
 function isFrom(certificate: X509Certificate, issuer: X509Certificate): boolean {
@@ -60,10 +60,11 @@ function isFrom(certificate: X509Certificate, issuer: X509Certificate): boolean 
     }
 }
 
-/** The first certificate and those of the others that it comes from, in whatever order they stand. */
+/** The first certificate, and behind each those of the others that it comes from, in whatever order they stand. */
 function pathOf([own, ...others]: X509Certificate[]): X509Certificate[] {
     const path = own ? [own] : [];
-    for (const each of path) path.push(...others.filter(other => !path.includes(other) && isFrom(each, other)));
+    for (const each of path)
+        for (const other of others) if (!path.some(({ raw }) => raw.equals(other.raw)) && isFrom(each, other)) path.push(other);
     return path;
 }
 
@@ -74,6 +75,12 @@ const leadsTo = (certificates: X509Certificate[], issuers: X509Certificate[]) =>
 export function IssuersOf({ issuers }: HeldCertificates): X509Certificate[] | undefined {
     const read = (issuers ?? []).filter(({ length }) => length > 0).map(ReadCertificates);
     return read.length > 0 && read.every(({ length }) => length > 0) ? read.flat() : undefined;
+}
+
+/** Its own certificate first. Empty when it has none yet, undefined when that can't be read. */
+function presentOf({ operational }: HeldCertificates): X509Certificate[] | undefined {
+    const read = ReadCertificates(operational ?? '');
+    return read.length > 0 || operational?.length === 0 ? read : undefined;
 }
 
 const namesOf = (issuers: X509Certificate[]) => issuers.map(({ subject }) => flattened(subject)).join('; ');
@@ -96,10 +103,12 @@ function hasSameIssuer(one: X509Certificate, other: X509Certificate): boolean | 
 }
 
 /**
- * A device may trust the root alone, and leave it to its hub to know the authorities between. That knows one of those that the
- * present certificate comes from: false when the new one comes from none of them, undefined when it may be another.
+ * A device may trust the root alone, and leave it to its hub to know the authorities between. That knows at least one of those that
+ * the present certificate comes from. So it takes a new one that comes from all of them, and none that comes from none: else that
+ * can't be known.
  */
-function suitsHubOf(present: X509Certificate[], certificates: X509Certificate[]): boolean | undefined {
+function suitsHubOf(present: X509Certificate[] | undefined, certificates: X509Certificate[]): boolean | undefined {
+    if (!present) return undefined;
     const path = pathOf(certificates);
     const found = pathOf(present).map(each => path.map(other => hasSameIssuer(each, other)));
     if (found.every(same => !same.includes(true) && !same.includes(undefined))) return false;
@@ -111,81 +120,76 @@ const keepsDer = (files: readonly (Uint8Array | undefined)[]): boolean | undefin
     files.map(file => (file && IsPem(file) ? false : file?.[0] === DER_SEQUENCE || undefined)).find(isDer => isDer !== undefined);
 
 /**
- * Authorities hand out PEM or DER, and a device may not read the one that it doesn't keep: it would then have no certificate at all.
+ * A device may not read the form that it doesn't keep, nor PEM with anything around it: it would then have no certificate at all.
  * DER has room for the first alone.
  */
-function inFormOf(files: readonly (Uint8Array | undefined)[], octets: Uint8Array): Uint8Array {
-    const [isDer, certificates] = [keepsDer(files), ReadCertificates(octets)];
-    if (isDer === undefined || !certificates[0]) return octets;
-    if (isDer) return certificates[0].raw;
-    return IsPem(octets) ? octets : Buffer.from(certificates.join(''));
+function inFormOf(files: readonly (Uint8Array | undefined)[], certificates: X509Certificate[]): Uint8Array {
+    const [first] = certificates;
+    return first && keepsDer(files) ? first.raw : Buffer.from(certificates.join(''));
 }
 
 /** For the operational certificate, as an authority has handed it out. */
 export function ApproveSigned(octets: Uint8Array, request: SigningRequest): Approved {
     const given = ReadCertificates(octets);
-    const own = given[0] ?? Stop('The signed certificate file holds no certificate.');
     const key = keyIn(request.octets);
-    const isForDevice = ({ publicKey }: X509Certificate) => !key || publicKey.equals(key);
-    if (!isForDevice(own))
+    const own =
+        given.find(({ publicKey }) => !key || publicKey.equals(key)) ??
         Stop(
-            given.some(isForDevice)
-                ? "The device's certificate must come first in the file, before those of its authorities."
-                : "This certificate wasn't made from the device's signing request: it is for another key. Choose the one that was.",
+            "This certificate wasn't made from the device's signing request: it is for another key. Choose the one that was, or have the present request signed.",
         );
     RefuseExpired(own, 'signed certificate');
-    if (isEarly(own)) Stop(`The signed certificate only begins on ${own.validFrom}, ${CLOCK}. Choose one that holds now.`);
+    if (isEarly(own)) Stop(`The signed certificate only begins on ${own.validFrom}, ${CLOCK}`);
     if (!isForClients(own))
         Stop(
             "This certificate isn't for clients, so the hub would refuse the device. Have the same request signed for client authentication too, with the key usage digital signature.",
         );
 
     const issuers = IssuersOf(request);
-    const present = ReadCertificates(request.operational ?? '');
+    const present = presentOf(request);
     // An authority may leave out those between, while the device has to show them to its hub: then it keeps the ones that it has.
-    const isGiven = ({ raw }: X509Certificate) => given.some(each => each.raw.equals(raw));
-    const kept = pathOf([...given, ...present.slice(1)]).filter(each => !isGiven(each) && isValid(each));
-    const chain = [...given.slice(1), ...kept];
+    const path = pathOf([own, ...[...given, ...(present ?? []).slice(1)].filter(isValid)]);
     // Of several for one authority, many a hub follows the first alone.
-    const leading = issuers ? chain.filter(each => leadsTo([each, ...chain], issuers)) : chain;
-    const whole = [...new Set([own, ...leading, ...chain])];
-    if (issuers && !leadsTo(whole, issuers) && !(suitsHubOf(present, whole) ?? !leadsTo(present, issuers)))
+    const leading = issuers ? path.filter(each => leadsTo([each, ...path], issuers)) : [];
+    const whole = [...new Set([own, ...leading, ...path])];
+    if (issuers && !leadsTo(whole, issuers) && !(suitsHubOf(present, whole) ?? !leadsTo(present ?? [], issuers)))
         Stop(
-            `This certificate leads to no issuer that the device trusts (${namesOf(issuers)}). Choose one that does, in one file with the certificates of any authorities between. For a new authority, cancel, and add its issuer first.`,
+            `This certificate leads to no issuer that the device trusts (${namesOf(issuers)}). Choose one that does, in one file with the valid certificates of any authorities between. For a new authority, cancel, and add its issuer first.`,
         );
 
-    const files = [request.operational, ...(request.issuers ?? []), request.octets];
-    const isAsGiven = whole.join('') === given.join('');
-    const written = inFormOf(files, isAsGiven ? octets : Buffer.from(whole.join('')));
+    const written = inFormOf([request.operational, ...(request.issuers ?? []), request.octets, octets], whole);
     const then = ReadCertificates(written);
     const isSure = !issuers || leadsTo(then, issuers) || suitsHubOf(present, then);
     const doubts = [
         !key && "The device's signing request couldn't be read, so it isn't known whether the certificate is for its key.",
         !isSure &&
             `The device won't hold the certificate of its new issuer (${flattened(own.issuer)}), and it isn't known whether its hub does.`,
+        then.some(each => !isFrom(each, each) && HasOldSignature(each)) &&
+            "The certificate is signed with MD5 or SHA-1, which many hubs refuse. If the device doesn't come back, have its request signed with SHA-256.",
     ];
     return { octets: written, doubt: doubts.filter(Boolean).join(' ') };
 }
 
 /** For the issuer file at that place, which is to hold the octets given, or none. */
 export function ApproveIssuer(held: HeldCertificates, place: number, given: Uint8Array): Approved {
-    const { issuers: files = [], operational } = held;
+    const { issuers: files = [] } = held;
     const isAdded = given.length > 0;
-    const octets = inFormOf([...files.toSpliced(place, 1), operational], given);
-    if (ReadCertificates(octets).length < ReadCertificates(given).length)
+    const added = ReadCertificates(given);
+    const octets = inFormOf([...files.toSpliced(place, 1), held.operational, given], added);
+    if (ReadCertificates(octets).length < added.length)
         Stop(
             'The device keeps one certificate in each file (DER), and the new issuer certificate file holds several. Nothing was changed. Choose a file with one.',
         );
 
-    const own = ReadCertificates(operational ?? '');
+    const own = presentOf(held);
     const lost = files[place] ?? new Uint8Array();
-    if (lost.length === 0 || operational?.length === 0 || (own[0] && !isValid(own[0]))) return { octets, doubt: '' };
+    const isOffline = own && !own.slice(0, 1).some(isValid);
+    if (lost.length === 0 || isOffline) return { octets, doubt: '' };
     const doubtful = (why: string) => ({
         octets,
         doubt: `It isn't known whether the device's own certificate comes from the issuer that is ${isAdded ? 'replaced' : 'removed'}: ${why}.`,
     });
     const [before, after] = [files, files.with(place, octets)].map(issuers => IssuersOf({ issuers }));
-    if (!own[0] || !before || !after) return doubtful("the device's certificates couldn't all be read");
+    if (!own || !before || !after) return doubtful("the device's certificates couldn't all be read");
     if (!leadsTo(own, before)) return doubtful('it leads to none of the issuers that the device trusts');
     // One that has expired is no match for one that holds.
     const isCut = [() => true, isValid].some(

@@ -1,6 +1,6 @@
 import { CertifiedDevice, ProcedureSubject } from '../../../Common/ProcedureWords';
 import type { AnyProgressMessage } from '../../../Common/Records/Procedures';
-import type { ScCertificateProgressMessage } from '../../../Common/Records/ScCertificates';
+import { AwaitsCertificate, type ScCertificateProgressMessage } from '../../../Common/Records/ScCertificates';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { ApplicationSettings, EventNames, MessageChannels } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
@@ -55,9 +55,9 @@ function tellEnd({ name, requestId, status, subject, advice, hasWarnings, more =
 }
 
 function takeCertificateProgress(message: ScCertificateProgressMessage): void {
-    const { requestId, networkKey, procedure, status, reason = '' } = message;
-    if (procedure === 'replaceOperational' && (status === 'waiting-for-signature' || status === 'succeeded'))
-        useDeviceSettingsStore().setAwaitsCertificate(networkKey, status !== 'succeeded');
+    const { requestId, networkKey, status, reason = '' } = message;
+    const awaits = AwaitsCertificate(message);
+    if (awaits !== undefined) useDeviceSettingsStore().setAwaitsCertificate(networkKey, awaits);
     const name = `certificate:${requestId}`;
     // That it waits to be signed is over, also when the page that shows its end has ended it.
     if (NotificationsInstance.list.has(name)) NotificationsInstance.remove(name);

@@ -109,7 +109,7 @@ function* readFile(file: Identifier): Steps<Uint8Array> {
     throw new Failure(failures.unusableReply);
 }
 
-/** Some devices refuse to read an empty file at all. */
+/** Or a signing request. Some devices refuse to read an empty file at all. */
 function* readCertificate(file: Identifier): Steps<Uint8Array> {
     try {
         return yield* readFile(file);
@@ -226,7 +226,7 @@ export function* replaceOperational(target: Target, generatesKeyPair: boolean, e
         } while (!(yield* hasMadeRequest(port)));
     }
     yield { step: 4 };
-    const signatureOf = yield* readFile(request);
+    const signatureOf = yield* readCertificate(request);
     if (signatureOf.length === 0) throw new Failure(failures.unusableReply);
     const held = {
         issuers: yield* ifReadable(readIssuers(port)),

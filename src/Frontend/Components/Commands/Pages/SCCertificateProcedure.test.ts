@@ -146,7 +146,7 @@ it('keeps no issuer for the next procedure: the one to keep is then another', as
     expect(page.text()).toContain('/ca/chosen.pem');
     await press('Remove issuer');
     expect(page.text()).not.toContain('/ca/chosen.pem');
-    expect(page.text()).toContain('This is the one that stays.');
+    expect(page.text()).toContain('on the device is removed.');
 });
 
 it('goes on with the signing request that an unfinished run has left on its device, and on no other', async () => {
@@ -166,9 +166,9 @@ it('goes on with the signing request that an unfinished run has left on its devi
     await hear(...[1, 3, 4, 5, 6, 7].map((step, at) => message(at + 1, { ...second, step })));
     await hear(message(9, { ...second, status: 'failed', step: 8, errorClass: 4, errorCode: 26 }));
     expect(page.text()).toContain('Generate a new key pair and CSR on the device');
-    expect(page.text()).toContain('can be used again');
+    expect(page.text()).toContain('still fits');
     await page.setProps({ parameterState: { networkKey: '/IP/10.0.0.10:47808/0//8' } } as never);
-    expect(page.text()).not.toContain('can be used again');
+    expect(page.text()).not.toContain('still fits');
     await page.setProps({ parameterState: { networkKey } } as never);
     expect(await makesKeyPair()).toBe(false);
     const third = { networkKey, procedureId: 7, requestId: 'r3' };
@@ -219,10 +219,7 @@ it('remembers over a restart that a request waits for its certificate, until the
     first.page.unmount();
 
     const second = await open(after, host.savedSettings);
-    expect([second.makesKeyPair(), second.page.text()]).toEqual([
-        false,
-        expect.stringContaining('still waits for its certificate'),
-    ]);
+    expect([second.makesKeyPair(), second.page.text()]).toEqual([false, expect.stringContaining('still fits')]);
     await second.hear(message(1, { networkKey: after, step: 4 }), message(2, { networkKey: after, status: 'cancelled' }));
     expect(second.makesKeyPair()).toBe(false);
     second.page.unmount();
@@ -231,6 +228,14 @@ it('remembers over a restart that a request waits for its certificate, until the
     const own = { networkKey: after, procedureId: 6 };
     await third.hear(message(1, { ...own, step: 4 }), message(2, { ...own, status: 'succeeded', step: 8 }));
     expect([third.makesKeyPair(), host.savedSettings.devices]).toEqual([true, {}]);
+
+    // A device that has been replaced has no request at all.
+    const replaced = await open(after, { devices: { 'IP:20': { starred: true, awaitsCertificate: true } } });
+    expect(replaced.makesKeyPair()).toBe(false);
+    await replaced.hear(message(1, { ...own, step: 1 }), message(2, { ...own, status: 'failed', step: 4, errorClass: 65542 }));
+    expect([replaced.makesKeyPair(), host.savedSettings.devices]).toEqual([true, { 'IP:20': { starred: true } }]);
+    expect(replaced.page.text()).toContain('Start again with a new key pair');
+    replaced.page.unmount();
 
     // Where its instance isn't known, it goes by its address.
     const unnamed = { networkKey: '/IP/10.0.2.22:47808/0/', procedureId: 7 };

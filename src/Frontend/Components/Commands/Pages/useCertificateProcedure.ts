@@ -2,6 +2,7 @@ import { computed, reactive, ref, shallowRef, watch } from 'vue';
 import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { MAX_PASSWORD_CHARACTERS } from '../../../../Common/Records/Procedures';
 import {
+    AwaitsCertificate,
     MAX_NETWORK_PORT_INSTANCE,
     SIGN_STEP,
     type ScCertificateProcedure,
@@ -55,6 +56,8 @@ const nothing = {
     csr: '',
     isCsrText: true,
     isIssuerUnknown: false,
+    /** Undefined as long as it doesn't tell. */
+    awaitsCertificate: undefined as boolean | undefined,
 };
 
 /** The form of a certificate procedure, and the run that the page follows: its own, or one that it finds under way. */
@@ -200,9 +203,8 @@ export function useCertificateProcedure(props: CommandPageProps) {
     }
 
     function noteRequest(): void {
-        const isMade = [KEY_PAIR_STEP, KEY_PAIR_STEP + 1].some(step => run.completedSteps.includes(step));
-        if (run.procedure !== 'replaceOperational' || !(isMade || status.value === 'waiting-for-signature')) return;
-        deviceSettings.setAwaitsCertificate(run.networkKey, status.value !== 'succeeded');
+        if (run.awaitsCertificate === undefined) return;
+        deviceSettings.setAwaitsCertificate(run.networkKey, run.awaitsCertificate);
         if (!isBusy.value) presetKeyPair();
     }
 
@@ -228,6 +230,7 @@ export function useCertificateProcedure(props: CommandPageProps) {
         if (message.status === 'running' && message.step !== undefined)
             run.completedSteps = [...new Set([...run.completedSteps, message.step])];
         if (message.status === 'failed') run.failedStep = message.step;
+        run.awaitsCertificate = AwaitsCertificate(message) ?? run.awaitsCertificate;
         if (!pendingLive) noteRequest();
         if (message.status === 'waiting-for-signature')
             Object.assign(run, {
