@@ -288,10 +288,10 @@ describe('a right certificate is taken', () => {
         ],
     ])('%s', async (_, make) => {
         const { sign, authority, prepare, hub, doubt } = make();
-        const { device, replace, messages } = await visit({ authority });
+        const { device, replace, messages, last } = await visit({ authority });
         prepare?.(device);
         expect([await replace(sign), joins(device, 'PEM', hub)]).toEqual(['succeeded', true]);
-        expect(messages().find(({ reason }) => reason)?.reason).toBe(doubt);
+        expect([messages().find(({ reason }) => reason)?.reason, last().reason]).toEqual([doubt, doubt]);
     });
 });
 

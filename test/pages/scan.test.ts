@@ -695,6 +695,11 @@ test('a certificate that waits to be signed, and its end, are told once the page
     expect(hear('running', { step: 5 })).toEqual([]);
     expect(hear('failed', { step: 7, errorClass: 65538 })).toEqual(['Replacing the operational certificate on device 7 failed']);
     expect([...NotificationsInstance.list.values()][0]!.advice).toContain('write it again before the device restarts');
+    hear('succeeded', { reason: "It isn't known whether its hub takes it." });
+    expect([...NotificationsInstance.list.values()][0]).toMatchObject({
+        type: 'warning',
+        advice: expect.stringContaining("isn't known"),
+    });
 
     hear('waiting-for-signature');
     const page = effectScope();

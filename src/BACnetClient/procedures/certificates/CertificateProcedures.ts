@@ -68,6 +68,8 @@ interface Run extends Pick<
     request?: SigningRequest;
     /** Why its change would take the device off its hub. */
     refusal?: string;
+    /** What isn't known of its change, or ''. Its end tells it again, to a user who was elsewhere. */
+    doubt: string;
     ended: Promise<void>;
     end(): void;
 }
@@ -103,6 +105,7 @@ export class CertificateProcedures {
                 targetNetworkPortInstance: port,
                 sequence: 0,
                 lastStepDone: 0,
+                doubt: '',
                 ended,
                 end,
             };
@@ -120,7 +123,8 @@ export class CertificateProcedures {
             const { stack } = this.context();
             if (stack.SCCertificateProvideSignedCertificate(run.procedureId, ...Counted(octets)) !== true)
                 Stop("The stack didn't accept the signed certificate; the procedure may have been cancelled.");
-            this.publish(run, { status: 'running', ...stepFields(SIGN_STEP), ...(doubt && { reason: doubt }) });
+            run.doubt = doubt;
+            this.publish(run, { status: 'running', ...stepFields(SIGN_STEP), ...doubtOf(run) });
             log(run, `signed certificate provided (${octets.length} octets).`);
         });
 
@@ -208,7 +212,7 @@ export class CertificateProcedures {
         if (status === statuses.stepDone) {
             run.lastStepDone = step;
             this.publish(run, { status: 'running', ...fields });
-        } else if (status === statuses.succeeded) this.finish(run, { status: 'succeeded', ...fields });
+        } else if (status === statuses.succeeded) this.finish(run, { status: 'succeeded', ...fields, ...doubtOf(run) });
         else if (status === statuses.cancelled) this.finish(run, { status: 'cancelled', reason: cancelled() });
         else {
             const reason =
@@ -246,6 +250,7 @@ export class CertificateProcedures {
         if (!run) return undefined;
         try {
             const { octets, doubt } = ApproveIssuer(held, place, issuer);
+            run.doubt = doubt;
             if (doubt) this.publish(run, { status: 'running', reason: doubt });
             return octets;
         } catch (refusal) {
@@ -274,6 +279,7 @@ export class CertificateProcedures {
 
 type Own = Pick<ScCertificateProgressMessage, 'status'> & Partial<ScCertificateProgressMessage>;
 
+const doubtOf = ({ doubt }: Run) => (doubt ? { reason: doubt } : {});
 const stepFields = (step: number) => ({ step, stepName: ScCertificateStepName(step) });
 const log = ({ procedureId }: Run, line: string) => logger.info(`BACnet/SC certificate procedure ${procedureId} ${line}`);
 

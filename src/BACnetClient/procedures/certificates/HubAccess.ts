@@ -163,7 +163,7 @@ export function ApproveSigned(octets: Uint8Array, request: SigningRequest): Appr
         !key && "The device's signing request couldn't be read, so it isn't known whether the certificate is for its key.",
         !isSure &&
             `The device won't hold the certificate of its new issuer (${flattened(own.issuer)}), and it isn't known whether its hub does.`,
-        then.some(each => !isFrom(each, each) && HasOldSignature(each)) &&
+        HasOldSignature(own) &&
             "The certificate is signed with MD5 or SHA-1, which many hubs refuse. If the device doesn't come back, have its request signed with SHA-256.",
     ];
     return { octets: written, doubt: doubts.filter(Boolean).join(' ') };

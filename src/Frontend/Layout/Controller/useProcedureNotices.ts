@@ -64,7 +64,7 @@ function takeCertificateProgress(message: ScCertificateProgressMessage): void {
     if (status === 'running') return;
     if (status !== 'waiting-for-signature') {
         const advice = status === 'failed' ? DescribeScCertificateFailure(message) : reason;
-        tellEnd({ name, requestId, status, subject: ProcedureSubject(message), advice });
+        tellEnd({ name, requestId, status, subject: ProcedureSubject(message), advice, hasWarnings: reason !== '' });
     } else if (!IsRequestOnShow({ _meta: { requestId } })) {
         NotificationsInstance.push(name, {
             type: 'warning',
