@@ -166,6 +166,27 @@ it.each(Object.entries(erasures))('writes as much as before to a device that era
     expect(begins).toHaveBeenCalledOnce();
 });
 
+it('writes no less on a line that loses many writes, once one of that size has got through', async () => {
+    const bench = await withFile(Scrambled(10));
+    let writes = 0;
+    bench.device.traits.before = asked => {
+        if (writtenOctets(asked) > 0 && ++writes > 1 && writes < 6) throw Breakdown.silence();
+    };
+    writeFileSync(bench.path, Scrambled(3000, 1));
+    expect(await bench.run('upload', { requestRetries: 0 })).toMatchObject({ status: 'succeeded', warnings: [] });
+    expect(held(bench)).toEqual(Scrambled(3000, 1));
+});
+
+it('repeats a lost truncation where File_Size is 0 whatever the file holds', async () => {
+    const bench = await withFile(Scrambled(200), {}, { properties: { 'file-size': 0 } });
+    bench.device.traits.before = ({ service }) => {
+        if (service === 'writeProperty' && bench.client.site.asked(service).length === 1) throw Breakdown.silence();
+    };
+    writeFileSync(bench.path, Scrambled(100, 1));
+    expect(await bench.run('upload')).toMatchObject({ status: 'succeeded' });
+    expect(held(bench)).toEqual(Scrambled(100, 1));
+});
+
 it('ends an upload to a device that has gone, and writes no less to it', async () => {
     const bench = await withFile(Scrambled(10));
     bench.device.traits.before = asked => void (bench.device.traits.silent = writtenOctets(asked) > 0);

@@ -76,6 +76,8 @@ export class Procedure {
     /** Once lowered, these two stay so for the later files of the run. */
     chunkBytes: number;
     recordsPerRequest = DEFAULT_RECORDS_PER_REQUEST;
+    /** The most that has got through in one write. */
+    takenBytes = 0;
     /** The longest request that reaches the device, known after `FitChunkToDevice`. */
     apduBytes = Infinity;
 

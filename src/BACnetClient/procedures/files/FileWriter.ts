@@ -64,8 +64,7 @@ export class FileWriter {
             const [theirs, ours] = [await ReadFileAccess(run, instance), AccessOf(content)];
             if (theirs !== ours) Stop(`File ${instance} is ${theirs} access on the device but ${ours} access in the backup.`);
             run.isUnderWay = true;
-            // The same octets in another number of records have the same File_Size.
-            await this.truncate(ours === 'stream' ? ReadNumberValue(sizeReply) : null);
+            await this.truncate(ReadNumberValue(sizeReply));
         }
         await this.writeAll();
     }
@@ -86,12 +85,13 @@ export class FileWriter {
 
     private async truncate(currentSize: number | null): Promise<void> {
         const { run, instance, content, size } = this;
-        if (currentSize === size) return;
-        let reply = await this.empty('WriteFileSize');
+        // The same octets in another number of records have the same File_Size.
+        if (currentSize === size && !Array.isArray(content)) return;
+        let reply = await this.empty('WriteFileSize', currentSize);
         if (reply.kind === 'simpleAck') return;
         let isLonger = currentSize === null || currentSize > size;
         if (Array.isArray(content)) {
-            reply = await this.empty('WriteRecordCount');
+            reply = await this.empty('WriteRecordCount', currentSize);
             if (reply.kind === 'simpleAck') return;
             const records = ReadNumberValue(await run.ReadFileProperty(instance, RECORD_COUNT));
             isLonger = records === null || records > content.length;
@@ -103,7 +103,7 @@ export class FileWriter {
         );
     }
 
-    private empty(by: 'WriteFileSize' | 'WriteRecordCount'): Promise<ConfirmedReply> {
+    private empty(by: 'WriteFileSize' | 'WriteRecordCount', currentSize: number | null): Promise<ConfirmedReply> {
         const { run, instance, content } = this;
         const send = async () => {
             const answer = await run.client[by](instance, 0);
@@ -115,7 +115,8 @@ export class FileWriter {
         // Asked again, a device may erase again, and be silent for as long.
         const lookForEffect = async () => {
             const left = await this.waitUntilHeard(`Truncating File ${instance}`, length);
-            if (ReadNumberValue(left) !== 0) return 'not done';
+            // Some devices give 0 whatever the file holds.
+            if (ReadNumberValue(left) !== 0 || currentSize === 0) return 'not done';
             this.harm = 'truncated';
             return 'done';
         };
@@ -137,6 +138,7 @@ export class FileWriter {
                 : content.subarray(position, position + run.chunkBytes);
             const reply = await this.write(position, part, `${unit} ${position}`);
             if (IsAtomicWriteFileAck(reply)) {
+                run.takenBytes = Math.max(run.takenBytes, octetsOf(part));
                 position += part.length;
                 bytesDone += SizeOf(part);
                 run.Info('files', `Wrote ${position} of ${content.length} ${unit}s of File ${instance}.`, {
@@ -169,8 +171,10 @@ export class FileWriter {
             // The same data in the same place does no harm, and no size tells for certain that it is there.
             return 'not done' as const;
         };
-        // A router drops what its other network can't carry, so silence to this alone may mean "too large".
-        const patience = { lookForEffect, ...(canBeLess(part) && { silentMs: 0 }) };
+        // A router drops what its other network can't carry, so silence to this alone may mean "too large", but for a size that
+        // has got through before.
+        const isDoubtful = canBeLess(part) && octetsOf(part) > run.takenBytes;
+        const patience = { lookForEffect, ...(isDoubtful && { silentMs: 0 }) };
         const reply = await run.Request(send, patience);
         if (!IsError(reply, 'invalidConfigurationData')) return reply;
         run.Warn('files', `The device called the data at ${where} of File ${instance} invalid. Sending it again.`);
