@@ -161,14 +161,14 @@ export class CovList {
         return late.length > 0;
     }
 
-    /** Their devices may notify an address that this computer no longer has. While it has none, that one may come back. */
+    /** Their devices hold them, but may notify an address that this computer no longer has. While it has none, that one may come back. */
     Astray(): CovSubscription[] {
         const present = this.ownAddresses();
         const isGone = (address: string) => present.length > 0 && !present.includes(address);
         return [...this.entries.values()].filter(entry => this.addresses.get(entry)?.some(isGone));
     }
 
-    /** Its device was too busy for it just now. */
+    /** Its device had no time or no room for it just now. */
     IsPaused = (entry: CovSubscription): boolean => this.clock.elapsed() < (this.pauses.get(entry) ?? 0);
 
     /** From now on the device is not taken to hold it. */
@@ -209,8 +209,11 @@ export class CovList {
         const detail = `${purpose === 'renewal' ? 'The renewal was refused. ' : ''}${DescribeReply(reply)}`;
         logger.warn(`COV subscription ${entry.id}: ${detail}`);
         const isBusy = IsBusy(reply);
-        if (isBusy) this.pauses.set(entry, this.clock.elapsed() + this.busyPause(entry));
-        if (this.isHeld(entry)) return { ...this.agreed.get(entry), status: 'active', detail, renewing: false };
+        const isHeld = this.isHeld(entry);
+        // It may have room for no other until the one for our earlier address has ended.
+        const isAstray = isHeld && entry.status === 'expired';
+        if (isBusy || isAstray) this.pauses.set(entry, this.clock.elapsed() + this.busyPause(entry));
+        if (isHeld) return { ...this.agreed.get(entry), status: isAstray ? 'expired' : 'active', detail, renewing: false };
         // What a device has had no time for counts as unanswered.
         const unanswered = entry.status === 'sent' ? 'noReply' : entry.status;
         return { status: isBusy ? unanswered : 'refused', detail, renewing: false };
