@@ -179,7 +179,7 @@ it('what the page has sent itself counts as known, however it was typed', async 
 
 it("a week into which somebody else's change was merged by hand is sent, and one that lacks a part of it is not", async () => {
     const { played, set, send, holds } = await open('schedule 1', 'weekly-schedule', week(at(8, 21), at(18, 16)));
-    const isSent = async (...rows: [time: string, value: string][]) => {
+    const isSent = async (...rows: (readonly [time: string, value: string])[]) => {
         const before = holds();
         set({ timeValues: rows.map(([time, value]) => row(time, value)) });
         const { changes } = await send();
@@ -199,14 +199,35 @@ it("a week into which somebody else's change was merged by hand is sent, and one
     expect(await isSent(['07:00', '21'], ['18:00', '15'], ['22:00', '14'])).toBe(true);
     played.set('weekly-schedule', week(at(7, 21), at(18, 15)));
     expect(await isSent(['07:00', '20'], ['18:00', '15']), 'only removed there').toBe(false);
+
+    const mine = [
+        ['07:00', '20'],
+        ['18:00', '15'],
+        ['22:00', '14'],
+    ] as const;
+    played.set('weekly-schedule', week(at(7, 21), at(18, 15), at(22, 14), at(23, 13)));
+    expect(await isSent(...mine)).toBe(false);
+    played.set('weekly-schedule', week(at(7, 21), at(18, 15), at(22, 14)));
+    for (const time of ['first', 'second'])
+        expect(await isSent(...mine, ['23:00', '13']), `entered, and taken back there since: ${time} time`).toBe(false);
+    expect(await isSent(...mine)).toBe(true);
+});
+
+it('a date that was merged by hand is known though the other client left its weekday open', async () => {
+    const { played, set, send, holds } = await open('calendar 1', 'date-list', [dayOf(12, 25)]);
+    played.set('date-list', [dayOf(12, 25), dayOf(5, 1)]);
+    set({ entries: ['2026-12-25', '2026-05-01', '2026-07-01'].map(date => ({ kind: 'date', date })) });
+    expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+    expect(holds()).toHaveLength(3);
 });
 
 it("what a device has made of the page's value is no change of somebody else's", async () => {
     const { site, played, set, send, sendAgain, holds } = await open('calendar 1', 'date-list', [dayOf(12, 25)]);
-    // It keeps no weekday.
+    // It keeps no year.
     const write = played.write.bind(played);
-    played.write = (property, octets, place) => write(property, octets.with(-1, 255), place);
-    const add = (day: number) => set({ entries: [{ kind: 'date', date: `2026-05-0${day}` }] });
+    played.write = (property, octets, place) => write(property, octets.with(-4, 255), place);
+    const enter = (...dates: string[]) => set({ entries: dates.map(date => ({ kind: 'date', date })) });
+    const add = (day: number) => enter(`2026-05-0${day}`);
     for (const day of [1, 2]) {
         add(day);
         expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
@@ -215,8 +236,13 @@ it("what a device has made of the page's value is no change of somebody else's",
     played.set('date-list', [dayOf(12, 31)]);
     const changed = holds();
     add(3);
-    expect((await send()).changes).toEqual(['No longer there: Date, 2026-05-02 (*)', 'There now: Date, 2026-12-31 (*)']);
+    const changes = ['No longer there: Date, *-05-02 (6)', 'There now: Date, 2026-12-31'];
+    expect((await send()).changes).toEqual(changes);
+    enter('2026-05-02', '2026-12-31');
+    expect((await send()).changes, 'what has gone, as it was typed').toEqual(changes);
     expect(holds()).toEqual(changed);
+    add(3);
+    await send();
     await sendAgain();
     add(4);
     expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });

@@ -42,6 +42,8 @@ export interface CommandResultEntry {
     reason?: string;
     /** Of a write that was held back: what has changed on the device since its page was filled in. Empty where that isn't known. */
     changes?: string[];
+    /** Of such a write: what the device held, which its user may have entered since. */
+    seen?: string[];
     /** What the device has made of the value, where its page replaces what it was filled from. */
     taken?: string[];
     resolvedAt?: string;

@@ -1,5 +1,4 @@
 import { watchEffect } from 'vue';
-import { IsUnsent } from '../../../../Common/Outcomes';
 import { PropertyResultsOf } from '../../../../Common/Packet';
 import { TASK_ACTIONS, type TaskAction } from '../../../../Common/TaskActions';
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
@@ -33,8 +32,8 @@ import {
     SIZE_UNKNOWN,
     STAYS_EMPTY,
 } from './EnlargeArray';
-import { DescribeChanges, HeldLines, HoldsChanges, ValueLines } from './HeldValue';
-import { HELD_CHANGED, HELD_UNKNOWN, HELD_UNSHOWN, HeldReadFor, IsSameTarget, NETWORK_LEFT } from './ReplaceHeld';
+import { HeldLines } from './HeldValue';
+import { ChangesLeftOut, HELD_CHANGED, HELD_UNKNOWN, HELD_UNSHOWN, HeldReadFor, IsSameTarget, NETWORK_LEFT } from './ReplaceHeld';
 
 /** A request that went out before: the entry of a card, or the step of a test sequence. */
 export interface SendableStep {
@@ -210,33 +209,20 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const value = valueIn(reply);
         if (!value) return holdBack(Join([HELD_UNKNOWN, reply?.explanation || entry?.reason], ' '));
         if (entry) tracker.DropEntry(entry);
+        const held = HeldLines(commandName, value);
         const holdBackChanged = (reason: string, changes?: string[]) => {
             holdBack(reason, changes);
+            Object.assign(tracker.FindEntry(sent.requestId) ?? {}, { seen: held });
             // The next "Edit" starts from what the object's page shows.
             RefreshShownValue({ action, payload: parameters, formParameters: sent.form });
         };
-        const held = HeldLines(commandName, value);
         if (!held) return holdBackChanged(HELD_UNSHOWN);
 
-        const mayHaveArrived = ({ requestId, changes, outcome, reply: answer, payload }: CommandResultEntry) =>
-            requestId !== sent.requestId &&
-            !changes &&
-            !IsUnsent(outcome) &&
-            !answer?.explanation &&
-            IsSameTarget(payload, parameters);
-        const own = tracker.GetEntriesForCommand(commandName).filter(mayHaveArrived);
-        const linesOf = ({ taken, formParameters = {} }: Partial<CommandResultEntry>) => [
-            ...(taken ? [taken] : []),
-            ValueLines(commandName, formParameters),
-        ];
-        const known = [...own, { formParameters: filledFrom }].flatMap(linesOf);
-        const changes = known.map(lines => DescribeChanges(lines, held));
-        // Of the writes since the last answered one nobody knows which have arrived: the form has to fit whichever has.
-        const lastAnswered = own.findIndex(({ reply: answer }) => answer);
-        const latest = lastAnswered < 0 ? [...own, { formParameters: filledFrom }] : own.slice(0, lastAnswered + 1);
-        const form = ValueLines(commandName, sent.form ?? {});
-        const isMerged = latest.every(state => HoldsChanges(form, linesOf(state)[0]!, held));
-        if (!isMerged && changes.every(({ length }) => length > 0)) return holdBackChanged(HELD_CHANGED, changes[0]);
+        const others = tracker
+            .GetEntriesForCommand(commandName)
+            .filter(({ requestId, payload }) => requestId !== sent.requestId && IsSameTarget(payload, parameters));
+        const changes = ChangesLeftOut(commandName, sent.form ?? {}, held, { filledFrom, others });
+        if (changes.length > 0) return holdBackChanged(HELD_CHANGED, changes);
         DispatchTaskToBroker(commandName, task, sent);
         void noteTaken(sent.requestId);
     }

@@ -82,7 +82,8 @@ const fieldsNamed = (octets: Uint8Array, ...names: string[]): PacketNode =>
 /** Equal values get equal texts, whether they were typed or read. */
 const WORDINGS = {
     date(text: string) {
-        const octets = DateOctets(text);
+        // Some clients leave the weekday of a date open, which is the same day.
+        const octets = DateOctets(text.replace(/\s*\(\*\)$/, ''));
         return typeof octets === 'string'
             ? text
             : CalendarDateParameter(fieldsNamed(octets, '_year', '_month', '_day', '_weekday'));
@@ -171,14 +172,25 @@ function without(lines: readonly string[], others: readonly string[]): string[] 
     });
 }
 
+/** The form as the device would hold it, going by what it has made of an earlier write: some round a value. */
+export function AsTaken(form: readonly string[], written: readonly string[], taken: readonly string[]): string[] {
+    const [typed, made] = [without(written, taken), without(taken, written)];
+    return form.map(line => made[typed.indexOf(line)] ?? line);
+}
+
+const isIn = (lines: readonly string[]) => (line: string) => lines.includes(line);
+
+/** Whether a form has something that the device held before, and no longer does. */
+export const HoldsGone = (form: readonly string[], before: readonly string[], now: readonly string[]): boolean =>
+    without(form, now).some(isIn(without(before, now)));
+
 /**
  * Whether a form was made out of what the device holds now, by hand: it has all that is new there since `before`, and nothing that
  * has gone. Where something has only gone, the form may lack it by chance.
  */
 export function HoldsChanges(form: readonly string[], before: readonly string[], now: readonly string[]): boolean {
-    const [added, gone] = [without(now, before), without(before, now)];
-    const isIn = (lines: readonly string[]) => (line: string) => lines.includes(line);
-    return added.length > 0 && !without(now, form).some(isIn(added)) && !without(form, now).some(isIn(gone));
+    const added = without(now, before);
+    return added.length > 0 && !without(now, form).some(isIn(added)) && !HoldsGone(form, before, now);
 }
 
 export const DescribeChanges = (before: readonly string[], now: readonly string[]): string[] => [
