@@ -134,6 +134,8 @@ it('keeps the history and the card of what was graphed on another network, until
     await hear('monitorList:UpdateData', onThisNetwork);
     const shown = () => cards().map(card => card.text().includes('Other network'));
     expect([shown(), values(A), values(B)]).toEqual([[false, true, true], [1], [2]]);
+    const leads = () => cards().map(card => card.get('.references button').attributes('disabled') === undefined);
+    expect(leads(), 'whose references lead to the main window').toEqual([true, false, false]);
     await record();
     expect([shown(), values(A)]).toEqual([
         [false, false, false],
