@@ -283,6 +283,12 @@ it.each<[string, TestStep['payload'], string[], title: string]>([
         'Write Property: device 12, Analog Input 1, Priority Array [8] = 21.5 at priority 8',
     ],
     [
+        'SendWriteProperty',
+        { ...read.payload, properties: [{ ...row, value: 'x'.repeat(250) }] },
+        ['Write Property to device 12 at 10.0.0.5:47808', expect.stringMatching(/x{250}$/) as string],
+        expect.stringMatching(/^.{100,160}…$/) as string,
+    ],
+    [
         'SendGetAlarmSummary',
         { networkKey: '/SC/hub/0/0A2F14010001/' },
         ['Get Alarm Summary to 0A2F14010001 at hub'],

@@ -5,6 +5,7 @@ import { Join } from '../../../Common/Wording/Words';
 import { DestinationText, ElementText, NetworkText, ObjectText } from '../Results/RequestText';
 
 const MAX_ROWS_SHOWN = 10;
+const MAX_TITLE_LENGTH = 160;
 
 function partsOf(step: Omit<TestStep, 'title'>) {
     const page = GetBACnetCommandDefinition(step.commandName);
@@ -28,7 +29,9 @@ export function StepTitle(step: Omit<TestStep, 'title'>): string {
     const device = instance === false ? destination.replace(/^to /, '') : `device ${instance}`;
     const [first, ...others] = rows;
     const element = first && ElementText(first) + (others.length > 0 ? ` and ${others.length} more` : '');
-    return `${title}: ${Join([device, element ?? ObjectText(step)])}`;
+    const text = `${title}: ${Join([device, element ?? ObjectText(step)])}`;
+    // The value of a write may be long, and stands below the title anyway.
+    return text.length > MAX_TITLE_LENGTH ? `${text.slice(0, MAX_TITLE_LENGTH)}…` : text;
 }
 
 /** A title is anybody's text; this is what really goes out, where, and what its page would warn of. */
