@@ -11,16 +11,17 @@ import { Analog, Site, type DeviceDescription } from '../site';
 import { StartMainData } from './MainData';
 
 const objects = [Analog('analog-input 1', 'Temp', 21, 'degrees-celsius')];
+const plain = (...instances: number[]) => instances.map(instance => ({ instance, objects }));
 const FIRST: DeviceDescription[] = [
-    ...[1001, 1002, 1003].map(instance => ({ instance, objects })),
+    ...plain(1001, 1002, 1003),
     { instance: 2000, routes: [2001] },
     ...[3001, 3002].map(instance => ({ instance, objects, network: 2001 })),
 ];
 /** 1002 has another address, 3001 is behind another router, and 3002 is at another place there. Two share an instance. */
 const SECOND: DeviceDescription[] = [
-    ...[1002, 1010].map(instance => ({ instance, objects })),
+    ...plain(1002, 1010),
     { instance: 2010, routes: [2001] },
-    ...[1030, 1030].map(instance => ({ instance, objects })),
+    ...plain(1030, 1030),
     ...[3001, 3010, 3002].map(instance => ({ instance, objects, network: 2001 })),
 ];
 
@@ -122,4 +123,45 @@ test('at the same site nobody reads of a reconnect; what is silent from then on 
     silence();
     await scan();
     expect(headings()).toEqual(['Scan finished: 6 devices answered']);
+});
+
+test('a duplicate is told of without a scan too, and withdrawn once it is mended, or left behind', async () => {
+    const { client, settle, scan, deviceTree } = await start(plain(1001, 1002));
+    let site = client.site;
+    async function replace(...instances: number[]) {
+        site.close();
+        site = await new Site(plain(...instances)).open(client.wire);
+        onTestFinished(() => site.close());
+    }
+    const duplicates = () => [
+        headings().filter(heading => heading.startsWith('Duplicate')),
+        deviceTree.Devices().flatMap(({ _meta, duplicateSources }) => (duplicateSources ? _meta.path : [])),
+    ];
+    const told = [['Duplicate device ID 1001 detected'], [1, 3].map(host => `/IP/10.47.16.${host}:47808/0//1001`)];
+    await replace(1001, 1004, 1001);
+    await client.connect();
+    // The other one hasn't been heard there yet.
+    site.devices[2]!.announce();
+    await settle();
+    expect(duplicates()).toEqual(told);
+    NotificationsInstance.clear();
+    await client.connect();
+    await settle();
+    expect(duplicates()).toEqual([[], told[1]]);
+    await scan();
+    expect(duplicates()).toEqual(told);
+
+    await replace(1001, 1004, 1005);
+    site.devices[2]!.announce();
+    await settle();
+    await scan();
+    expect(duplicates()).toEqual([[], []]);
+
+    await replace(1001, 1004, 1001);
+    await scan();
+    expect(duplicates()).toEqual(told);
+    await replace(1001, 1006, 1007);
+    await client.connect();
+    await settle();
+    expect(duplicates()).toEqual([[], []]);
 });

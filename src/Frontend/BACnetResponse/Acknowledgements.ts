@@ -6,8 +6,10 @@ import { PROPERTY } from '../../Enumerations/Identifiers';
 import { DeviceHealthPoller } from '../BACnetActions/DeviceHealthPoller';
 import { logger } from '../bridge';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
+import { IsFromBefore } from '../stores/FromBefore';
 import type { PropertyMap } from '../stores/PropertyMap';
 import { CheckOwnObject, DeviceKeyOf, FileObject, IsOwnObject, IsUnknownObject, type FiledObject } from './Filing';
+import { ReviewDuplicates } from './IAm';
 import { ProcessObjectList } from './ObjectList';
 import { CreatePropertyNode } from './PropertyNode';
 
@@ -76,8 +78,11 @@ function ProcessReadAccessResult(
     const isDevice = id?.type === BACNET_OBJECT_TYPE_DEVICE;
     if (deviceKey && !isDevice && DeviceHealthPoller.IsReplaced(deviceKey)) return undefined;
     const object = id && FileObject(replyKey, deviceKey, id, into.properties, into.tree);
-    if (deviceKey && id && IsOwnObject(deviceKey, id) && results.some(result => Member(result, 'PropertyValue')))
+    if (deviceKey && id && IsOwnObject(deviceKey, id) && results.some(result => Member(result, 'PropertyValue'))) {
+        const isNews = IsFromBefore(into.tree.GetDevice(deviceKey));
         DeviceHealthPoller.NoteItself(deviceKey);
+        if (isNews) ReviewDuplicates(id.instance, into.tree);
+    }
     if (!object) return undefined;
     for (const result of results) ProcessProperty(object, result, into);
     if (!isDevice) {

@@ -46,21 +46,33 @@ export function BuildSourceLabel(networkKey: string): string {
     return `${physicalLayer || '?'} ${connectionString || '?'}${route}`;
 }
 
-const present = (devices: readonly DeviceEntry[]) => devices.filter(device => !IsFromBefore(device));
+const isPresent = (device: DeviceEntry) => !IsFromBefore(device) && !DeviceHealthPoller.IsReplaced(device._meta.path);
 
-/** A device is one, on however many ways it is heard, and our own at however many addresses it and the routers announce it. */
-const SourceOf = (deviceKey: string, namesakes: readonly DeviceEntry[], tree: DeviceTreeDatabase): string =>
-    ['own', 'routed'].includes(useOwnDevicesStore().HostedKindOf(deviceKey) ?? '')
-        ? 'This Brindor'
-        : BuildSourceLabel(FirstWayTo(deviceKey, namesakes, tree));
-
-function CheckForDuplicateDeviceId(instance: number, tree: DeviceTreeDatabase): void {
-    const namesakes = present(tree.WithInstance(instance)).slice(0, MOST_NAMESAKES);
-    if (namesakes.length < 2) return;
-    const sources = [...new Set(namesakes.map(({ _meta }) => SourceOf(_meta.path, namesakes, tree)))];
-    if (sources.length < 2) return;
+/**
+ * Comes after each news of who is there: a device of that instance has been heard, or is missed. The user is told at each announcement,
+ * else only of a duplicate that is new. What was told of another building, or has been mended, is withdrawn.
+ */
+export function ReviewDuplicates(instance: number, tree: DeviceTreeDatabase, isAnnounced = false): void {
+    const name = `duplicate-device-id-${instance}`;
+    const known = tree.WithInstance(instance);
+    const namesakes = known.filter(isPresent).slice(0, MOST_NAMESAKES);
+    // A device is one, on however many ways it is heard, and our own at however many addresses it and the routers announce it.
+    const sourceOf = ({ _meta: { path } }: DeviceEntry) =>
+        ['own', 'routed'].includes(useOwnDevicesStore().HostedKindOf(path) ?? '')
+            ? 'This Brindor'
+            : BuildSourceLabel(FirstWayTo(path, namesakes, tree, isAnnounced));
+    const sources = [...new Set(namesakes.map(sourceOf))];
+    if (sources.length < 2) {
+        // After a reconnect the others may yet be heard.
+        const isGone = ({ _meta: { path } }: DeviceEntry) => tree.missing.has(path) || DeviceHealthPoller.IsReplaced(path);
+        if (known.filter(device => !isGone(device)).length > 1) return;
+        tree.MarkDuplicates(known);
+        if (NotificationsInstance.list.has(name)) NotificationsInstance.remove(name);
+        return;
+    }
+    if (!isAnnounced && namesakes.every(({ duplicateSources }) => duplicateSources)) return;
     tree.MarkDuplicates(namesakes, sources);
-    NotificationsInstance.push(`duplicate-device-id-${instance}`, {
+    NotificationsInstance.push(name, {
         heading: `Duplicate device ID ${instance} detected`,
         type: 'error',
         isDismissable: true,
@@ -79,7 +91,7 @@ function CheckForDuplicateDeviceId(instance: number, tree: DeviceTreeDatabase): 
 }
 
 function TellOfMissingInstances(tree: DeviceTreeDatabase): void {
-    const { length: devices } = present(tree.WithInstance(WILDCARD_INSTANCE));
+    const { length: devices } = tree.WithInstance(WILDCARD_INSTANCE).filter(isPresent);
     if (devices === 0) return NotificationsInstance.remove('devices-without-instance');
     const they = devices === 1 ? 'A device has' : `${devices} devices have`;
     NotificationsInstance.push('devices-without-instance', {
@@ -116,7 +128,7 @@ export function IAmACK(networkKey: string, packet: BACnetJSONPacket, properties:
     askFormer(device, tree);
     if (instance === WILDCARD_INSTANCE) TellOfMissingInstances(tree);
     else {
-        CheckForDuplicateDeviceId(instance, tree);
+        ReviewDuplicates(instance, tree, true);
         ForgetUnconfigured(NetworkKeyDecoder.GetRouterNetworkKey(networkKey) || '', tree);
     }
     const entry = properties.Ensure(device._meta.path);

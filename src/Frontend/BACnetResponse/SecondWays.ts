@@ -41,15 +41,20 @@ function tell(way: SecondWay, network: number, tree: DeviceTreeDatabase): void {
 
 /**
  * The key by which this device is among its `namesakes` already, though it was heard on another way; else its own. Tells the user of
- * two ways.
+ * two ways, if wanted.
  */
-export function FirstWayTo(deviceKey: string, namesakes: readonly DeviceEntry[], tree: DeviceTreeDatabase): string {
+export function FirstWayTo(
+    deviceKey: string,
+    namesakes: readonly DeviceEntry[],
+    tree: DeviceTreeDatabase,
+    isToTell: boolean,
+): string {
     for (const { _meta } of namesakes) {
         if (_meta.path === deviceKey) break;
         const way = SecondWayTo(_meta.path, deviceKey);
         if (!way) continue;
         const networks = [_meta.path, deviceKey].map(NetworkKeyDecoder.GetDestinationNetwork);
-        tell(way, Math.max(...networks), tree);
+        if (isToTell) tell(way, Math.max(...networks), tree);
         return _meta.path;
     }
     return deviceKey;

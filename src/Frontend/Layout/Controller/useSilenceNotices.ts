@@ -5,7 +5,7 @@ import { ErrorOf, TextOf, type BACnetJSONPacket } from '../../../Common/Packet';
 import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import type { RequestData } from '../../../Common/Records/Replies';
 import { IsBackgroundOrigin, type PropertyElement, type TaskParameters } from '../../../Common/Tasks';
-import { BuildSourceLabel } from '../../BACnetResponse/IAm';
+import { BuildSourceLabel, ReviewDuplicates } from '../../BACnetResponse/IAm';
 import { NetworkKeyDecoder } from '../../bridge';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import * as Wording from '../../Common/Wording/BackgroundTimeouts';
@@ -115,10 +115,11 @@ export function useSilenceNotices(isOfOneDevice: (request: RequestData | undefin
             const isAnother = isUnknown && isFromAnother(deviceKey, requestData?.parameters, payload);
             const device = deviceTree.GetDevice(deviceKey);
             if (device && (isSilent || isUnknown) && IsFromBefore(device) && !isOfOneDevice(requestData)) {
-                const { path } = device._meta;
+                const { path, deviceInstance } = device._meta;
                 // Who lacks another object hasn't said yet who it is.
                 if ((!isSilent && !isAnother) || deviceTree.missing.has(path)) return true;
                 deviceTree.missing.add(path);
+                ReviewDuplicates(deviceInstance, deviceTree);
                 remove(Wording.SilenceNames(path));
             } else if (isAnother) {
                 tellOfAnother(deviceKey, details());
