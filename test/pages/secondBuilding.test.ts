@@ -7,6 +7,8 @@ import { EventNames } from '../../src/Frontend/bridge';
 import { emitter } from '../../src/Frontend/Common/EventBus';
 import { useMonitorListWatchersStore } from '../../src/Frontend/stores/monitorStore';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
+import { OWN_INSTANCE } from '../client';
+import { VirtualDevicesOf } from '../client/VirtualDevices';
 import { Analog, Site, type DeviceDescription } from '../site';
 import { StartMainData } from './MainData';
 
@@ -164,4 +166,20 @@ test('a duplicate is told of without a scan too, and withdrawn once it is mended
     await client.connect();
     await settle();
     expect(duplicates()).toEqual([[], []]);
+});
+
+test('a controller that has an instance of ours keeps it: a virtual device is silent there, and the Brindor gets another one', async () => {
+    const { client, settle, scan } = await start(plain(1001));
+    await VirtualDevicesOf(client).add(5000);
+    await scan();
+    client.site.close();
+    const site = await new Site(plain(1001, 5000, OWN_INSTANCE)).open(client.wire);
+    onTestFinished(() => site.close());
+    await client.connect();
+    await settle();
+    await scan();
+    const duplicates = [...NotificationsInstance.list.values()].filter(({ heading }) => heading.startsWith('Duplicate'));
+    expect(duplicates.map(({ advice }) => advice)).toEqual([
+        'One of them is this Brindor: choose another instance for it on the Connect page.',
+    ]);
 });

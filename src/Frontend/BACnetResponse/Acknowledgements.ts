@@ -6,7 +6,7 @@ import { PROPERTY } from '../../Enumerations/Identifiers';
 import { DeviceHealthPoller } from '../BACnetActions/DeviceHealthPoller';
 import { logger } from '../bridge';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
-import { IsFromBefore } from '../stores/FromBefore';
+import { IsHeard } from '../stores/FromBefore';
 import type { PropertyMap } from '../stores/PropertyMap';
 import { CheckOwnObject, DeviceKeyOf, FileObject, IsOwnObject, IsUnknownObject, type FiledObject } from './Filing';
 import { ReviewDuplicates } from './IAm';
@@ -79,7 +79,7 @@ function ProcessReadAccessResult(
     if (deviceKey && !isDevice && DeviceHealthPoller.IsReplaced(deviceKey)) return undefined;
     const object = id && FileObject(replyKey, deviceKey, id, into.properties, into.tree);
     if (deviceKey && id && IsOwnObject(deviceKey, id) && results.some(result => Member(result, 'PropertyValue'))) {
-        const isNews = IsFromBefore(into.tree.GetDevice(deviceKey));
+        const isNews = !IsHeard(into.tree.GetDevice(deviceKey));
         DeviceHealthPoller.NoteItself(deviceKey);
         if (isNews) ReviewDuplicates(id.instance, into.tree);
     }

@@ -6,7 +6,8 @@ import { BACnetEnumerations, NetworkKeyDecoder } from '../bridge';
 import { EscapeHtml } from '../../Common/EscapeHtml';
 import { emitter } from '../Common/EventBus';
 import type { DeviceEntry, DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
-import { IsFromBefore } from '../stores/FromBefore';
+import { LocalDeviceInstances } from '../stores/Brindor';
+import { IsHeard } from '../stores/FromBefore';
 import { NotificationsInstance } from '../stores/Notifications';
 import { useOwnDevicesStore } from '../stores/OwnDevices';
 import type { PropertyMap } from '../stores/PropertyMap';
@@ -14,6 +15,8 @@ import { CreatePropertyNode } from './PropertyNode';
 import { FirstWayTo } from './SecondWays';
 
 export const IF_IT_HAS_MOVED = 'If it has only moved, choose Clear Network Tree and scan again.';
+
+const OURS = 'This Brindor';
 
 /** A gateway may speak for hundreds of devices from one address. */
 const MOST_ASKED = 64;
@@ -46,7 +49,14 @@ export function BuildSourceLabel(networkKey: string): string {
     return `${physicalLayer || '?'} ${connectionString || '?'}${route}`;
 }
 
-const isPresent = (device: DeviceEntry) => !IsFromBefore(device) && !DeviceHealthPoller.IsReplaced(device._meta.path);
+/** A virtual device of ours is silent on the network, and answers us, where another device has its instance. */
+const hasLeft = ({ _meta: { path, deviceInstance } }: DeviceEntry, tree: DeviceTreeDatabase): boolean =>
+    tree.missing.has(path) ||
+    DeviceHealthPoller.IsReplaced(path) ||
+    (useOwnDevicesStore().HostedKindOf(path) !== undefined && !LocalDeviceInstances.value.includes(deviceInstance));
+
+const presentWith = (instance: number, tree: DeviceTreeDatabase): DeviceEntry[] =>
+    tree.WithInstance(instance).filter(device => IsHeard(device) && !hasLeft(device, tree));
 
 /**
  * Comes after each news of who is there: a device of that instance has been heard, or is missed. The user is told at each announcement,
@@ -55,17 +65,16 @@ const isPresent = (device: DeviceEntry) => !IsFromBefore(device) && !DeviceHealt
 export function ReviewDuplicates(instance: number, tree: DeviceTreeDatabase, isAnnounced = false): void {
     const name = `duplicate-device-id-${instance}`;
     const known = tree.WithInstance(instance);
-    const namesakes = known.filter(isPresent).slice(0, MOST_NAMESAKES);
+    const namesakes = presentWith(instance, tree).slice(0, MOST_NAMESAKES);
     // A device is one, on however many ways it is heard, and our own at however many addresses it and the routers announce it.
     const sourceOf = ({ _meta: { path } }: DeviceEntry) =>
         ['own', 'routed'].includes(useOwnDevicesStore().HostedKindOf(path) ?? '')
-            ? 'This Brindor'
+            ? OURS
             : BuildSourceLabel(FirstWayTo(path, namesakes, tree, isAnnounced));
     const sources = [...new Set(namesakes.map(sourceOf))];
     if (sources.length < 2) {
         // After a reconnect the others may yet be heard.
-        const isGone = ({ _meta: { path } }: DeviceEntry) => tree.missing.has(path) || DeviceHealthPoller.IsReplaced(path);
-        if (known.filter(device => !isGone(device)).length > 1) return;
+        if (known.filter(device => !hasLeft(device, tree)).length > 1) return;
         tree.MarkDuplicates(known);
         if (NotificationsInstance.list.has(name)) NotificationsInstance.remove(name);
         return;
@@ -79,7 +88,9 @@ export function ReviewDuplicates(instance: number, tree: DeviceTreeDatabase, isA
         message:
             `Device ID ${instance} is being advertised by ${sources.length} different addresses on the network. ` +
             'BACnet device instance numbers must be unique across the internetwork.',
-        advice: `${IF_IT_HAS_MOVED} If there are several, first give each of them an instance of its own.`,
+        advice: sources.includes(OURS)
+            ? 'One of them is this Brindor: choose another instance for it on the Connect page.'
+            : `${IF_IT_HAS_MOVED} If there are several, first give each of them an instance of its own.`,
         htmlDescription: true,
         fullDescription:
             `Device instance <strong>${instance}</strong> responded to discovery from ${sources.length} distinct source addresses:` +
@@ -91,7 +102,7 @@ export function ReviewDuplicates(instance: number, tree: DeviceTreeDatabase, isA
 }
 
 function TellOfMissingInstances(tree: DeviceTreeDatabase): void {
-    const { length: devices } = tree.WithInstance(WILDCARD_INSTANCE).filter(isPresent);
+    const { length: devices } = presentWith(WILDCARD_INSTANCE, tree);
     if (devices === 0) return NotificationsInstance.remove('devices-without-instance');
     const they = devices === 1 ? 'A device has' : `${devices} devices have`;
     NotificationsInstance.push('devices-without-instance', {
