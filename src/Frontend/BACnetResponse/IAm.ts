@@ -14,9 +14,13 @@ import type { PropertyMap } from '../stores/PropertyMap';
 import { CreatePropertyNode } from './PropertyNode';
 import { FirstWayTo } from './SecondWays';
 
-export const IF_IT_HAS_MOVED = 'If it has only moved, choose Clear Network Tree and scan again.';
-
 const OURS = 'This Brindor';
+
+/** What to do about devices that share an instance. */
+export const DuplicateAdvice = (sources: readonly string[]): string =>
+    sources.includes(OURS)
+        ? 'One of them is this Brindor: choose another instance for it on the Connect page.'
+        : 'If it has only moved, choose Clear Network Tree and scan again. If there are several, first give each of them an instance of its own.';
 
 /** A gateway may speak for hundreds of devices from one address. */
 const MOST_ASKED = 64;
@@ -88,9 +92,7 @@ export function ReviewDuplicates(instance: number, tree: DeviceTreeDatabase, isA
         message:
             `Device ID ${instance} is being advertised by ${sources.length} different addresses on the network. ` +
             'BACnet device instance numbers must be unique across the internetwork.',
-        advice: sources.includes(OURS)
-            ? 'One of them is this Brindor: choose another instance for it on the Connect page.'
-            : `${IF_IT_HAS_MOVED} If there are several, first give each of them an instance of its own.`,
+        advice: DuplicateAdvice(sources),
         htmlDescription: true,
         fullDescription:
             `Device instance <strong>${instance}</strong> responded to discovery from ${sources.length} distinct source addresses:` +
