@@ -44,12 +44,12 @@ const CreatePropertyValue = ({ _text, _datatype = '', _value }: PacketNode): Pac
     [BACnetEnumerations.GetNameByValue(_datatype, 'BACnetDataTypes') || 'Unknown']: { _text, _datatype, _value },
 });
 
-/** Such as "IP 192.168.1.1:47808 (Network 1000, MAC 0A)". */
+/** Such as "IP 192.168.1.1:47808 (Network 1000, MAC 0A)". The devices of a hub differ by their MAC alone. */
 export function BuildSourceLabel(networkKey: string): string {
     const { physicalLayer, connectionString, destinationNetwork, destinationAddress } =
         NetworkKeyDecoder.GetNetworkObject(networkKey);
-    const route =
-        destinationNetwork !== 0 && destinationAddress ? ` (Network ${destinationNetwork}, MAC ${destinationAddress})` : '';
+    const network = destinationNetwork === 0 ? '' : `Network ${destinationNetwork}, `;
+    const route = destinationAddress ? ` (${network}MAC ${destinationAddress})` : '';
     return `${physicalLayer || '?'} ${connectionString || '?'}${route}`;
 }
 

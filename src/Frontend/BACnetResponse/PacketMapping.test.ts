@@ -168,6 +168,7 @@ test('a device that is heard on two ways is no duplicate: the user reads of the 
 test.each([
     ['two devices', ['/IP/10.0.0.5:47808/0/', '/IP/10.0.0.9:47808/0/'], 'duplicate-device-id-7'],
     ['two devices on a trunk', ['/MSTP/5/0/', '/MSTP/9/0/'], 'duplicate-device-id-7'],
+    ['two devices behind a hub', ['/SC/hub/0/0A2F14010001', '/SC/hub/0/0A2F14010002'], 'duplicate-device-id-7'],
     ['one device behind two routers', ['/IP/10.0.0.1:47808/5/0A', '/IP/10.0.0.2:47808/5/0A'], 'second-way-router-5'],
 ])('%s with one instance are told of once both are heard in one session, whoever comes first', (_, addresses, notice) => {
     tree = deviceTree;
