@@ -59,8 +59,14 @@ const hasLeft = ({ _meta: { path, deviceInstance } }: DeviceEntry, tree: DeviceT
     DeviceHealthPoller.IsReplaced(path) ||
     (useOwnDevicesStore().HostedKindOf(path) !== undefined && !LocalDeviceInstances.value.includes(deviceInstance));
 
-const presentWith = (instance: number, tree: DeviceTreeDatabase): DeviceEntry[] =>
-    tree.WithInstance(instance).filter(device => IsHeard(device) && !hasLeft(device, tree));
+function firstOf(devices: readonly DeviceEntry[], most: number, holds: (device: DeviceEntry) => boolean): DeviceEntry[] {
+    const found: DeviceEntry[] = [];
+    for (const device of devices) {
+        if (found.length === most) break;
+        if (holds(device)) found.push(device);
+    }
+    return found;
+}
 
 /**
  * Comes after each news of who is there: a device of that instance has been heard, or is missed. The user is told at each announcement,
@@ -69,7 +75,7 @@ const presentWith = (instance: number, tree: DeviceTreeDatabase): DeviceEntry[] 
 export function ReviewDuplicates(instance: number, tree: DeviceTreeDatabase, isAnnounced = false): void {
     const name = `duplicate-device-id-${instance}`;
     const known = tree.WithInstance(instance);
-    const namesakes = presentWith(instance, tree).slice(0, MOST_NAMESAKES);
+    const namesakes = firstOf(known, MOST_NAMESAKES, device => IsHeard(device) && !hasLeft(device, tree));
     // A device is one, on however many ways it is heard, and our own at however many addresses it and the routers announce it.
     const sourceOf = ({ _meta: { path } }: DeviceEntry) =>
         ['own', 'routed'].includes(useOwnDevicesStore().HostedKindOf(path) ?? '')
@@ -78,7 +84,7 @@ export function ReviewDuplicates(instance: number, tree: DeviceTreeDatabase, isA
     const sources = [...new Set(namesakes.map(sourceOf))];
     if (sources.length < 2) {
         // After a reconnect the others may yet be heard.
-        if (known.filter(device => !hasLeft(device, tree)).length > 1) return;
+        if (firstOf(known, 2, device => !hasLeft(device, tree)).length > 1) return;
         tree.MarkDuplicates(known);
         if (NotificationsInstance.list.has(name)) NotificationsInstance.remove(name);
         return;
@@ -104,7 +110,7 @@ export function ReviewDuplicates(instance: number, tree: DeviceTreeDatabase, isA
 }
 
 function TellOfMissingInstances(tree: DeviceTreeDatabase): void {
-    const { length: devices } = presentWith(WILDCARD_INSTANCE, tree);
+    const { length: devices } = tree.WithInstance(WILDCARD_INSTANCE).filter(IsHeard);
     if (devices === 0) return NotificationsInstance.remove('devices-without-instance');
     const they = devices === 1 ? 'A device has' : `${devices} devices have`;
     NotificationsInstance.push('devices-without-instance', {
