@@ -28,7 +28,9 @@ export interface DeviceEntry {
     objectCount: number;
     /** Where devices with its instance have been heard at the same time, when that is more than one address. */
     duplicateSources?: readonly string[];
-    /** The network session in which it last announced itself, or answered for its own Device object. */
+    /** The network session in which it came into the tree. */
+    foundIn: number | undefined;
+    /** That in which it last announced itself, or answered for its own Device object. */
     heardIn?: number;
 }
 
@@ -96,6 +98,7 @@ export class DeviceTreeDatabase {
             _meta: { name: String(instance), path, deviceInstance: instance, objectName: null },
             objects: {},
             objectCount: 0,
+            foundIn: NetworkSession.value,
         };
         (this.database[connectionKey] ??= { _meta: BuildRouterMeta(routerKey), devices: {} }).devices[path] = device;
         this.devicesByKey.set(path, device);

@@ -10,4 +10,7 @@ export const IsHeard = (device: DeviceEntry | undefined): boolean => device?.hea
  * draws a conclusion from what is on the network asks this first. Our own devices go with us.
  */
 export const IsFromBefore = (device: DeviceEntry | undefined): boolean =>
-    device !== undefined && !IsHeard(device) && !useOwnDevicesStore().HostedKindOf(device._meta.path);
+    device !== undefined &&
+    device.foundIn !== NetworkSession.value &&
+    !IsHeard(device) &&
+    !useOwnDevicesStore().HostedKindOf(device._meta.path);
