@@ -100,6 +100,32 @@ test("what came from a device's address since it last answered there as itself g
     expect(TextOf(card()?.[77]?.PropertyValue, 'CharacterString')).toBe('Hall setpoint');
 });
 
+test('who has the address of a watched device is still known when the tree has been cleared, until that one is back', async () => {
+    const window = await start();
+    const { client, ours, point, card, isReplaced, valueOf, until, deviceTree, host } = window;
+    await window.watch();
+    client.site.exchange(1005, 1006);
+    await until(isReplaced);
+    NotificationsInstance.clear();
+    const before = host.sent(EventNames.EVENT_BROKER_MONITOR_LIST_UPDATE_DATA).length;
+    window.ClearData();
+    await client.run(10_000);
+    expect(await window.scan()).toMatchObject({ type: 'success' });
+    expect(deviceTree.GetDevice(ours)).toBeUndefined();
+    const shown = host.sent(EventNames.EVENT_BROKER_MONITOR_LIST_UPDATE_DATA).slice(before);
+    expect(shown.filter(data => data[point]?.[85]?.PropertyValue)).toEqual([]);
+    // The graph keeps what was read until then.
+    expect(card()?.[85]?.PropertyAccessError).toMatchObject({ _provenAt: expect.any(Number) });
+
+    await client.run(70_000);
+    expect([...NotificationsInstance.list.values()].map(({ heading }) => heading)).toEqual(['Scan finished: 2 devices answered']);
+
+    client.site.exchange(1005, 1006);
+    await client.connect();
+    await client.run(10_000);
+    expect(valueOf(point)).toBe(21);
+});
+
 test('two controllers that have changed places are known as soon as they announce themselves, without the focus too', async () => {
     const { client, isReplaced } = await start();
     // Until both have been polled.

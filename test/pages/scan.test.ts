@@ -408,7 +408,7 @@ test('an object that does not exist stays out of the tree, and a device that lac
     const device = window.client.site.device(100_000);
     device.remove('device 100000');
     for (const properties of [[77, 28], [77]]) {
-        useDeviceHealthStore().clear();
+        useDeviceHealthStore().forget(key);
         read(8, 100_000, ...properties);
         await window.client.run(4000);
         expect(useDeviceHealthStore().getRecord(key).answeredBy).toBe('another');

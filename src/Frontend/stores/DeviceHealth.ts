@@ -86,14 +86,13 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
         /** It answers at its address again. How it is, the next poll tells. */
         recordReturn: (deviceKey: string) => set(deviceKey, { ...DEFAULT_RECORD, answeredBy: 'itself', provenAt: Date.now() }),
         forget: (deviceKey: string) => void records.delete(deviceKey),
-        /** Our link is gone. Who has the address is still true when it is back, and so is when the device was there. */
+        /** Our link is gone, or the tree is cleared. Who has the address is still true then, and so is when the device was there. */
         forgetResult(deviceKey: string): void {
             const { provenAt } = getRecord(deviceKey);
             const answeredBy = isReplaced(deviceKey) ? 'another' : undefined;
             if (answeredBy || provenAt) set(deviceKey, { ...DEFAULT_RECORD, answeredBy, provenAt });
             else records.delete(deviceKey);
         },
-        clear: () => records.clear(),
     };
 });
 

@@ -9,7 +9,6 @@ import { ApplicationSettings, EventNames, logger, MessageChannels } from '../../
 import { emitter } from '../../Common/EventBus';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import { useTopic } from '../../composables/useTopic';
-import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import { deviceTree, MAX_TREE_DEVICES, MAX_TREE_OBJECTS } from '../../stores/DeviceTreeDatabase';
 import { useMonitorListWatchersStore } from '../../stores/monitorStore';
 import { NotificationsInstance } from '../../stores/Notifications';
@@ -64,7 +63,6 @@ export interface MainDataOptions {
 /** The main window's data and all that feeds it, put together. It listens from now on, until the calling scope ends. */
 export function useMainData({ selectedKey }: MainDataOptions) {
     const queue = new Queue();
-    const health = useDeviceHealthStore();
     const { tool, discovery, SendDiscover, CancelActions, HandleDiscoverDevice } = useScan({
         properties,
         deviceTree,
@@ -104,14 +102,13 @@ export function useMainData({ selectedKey }: MainDataOptions) {
         onLinkChanged: reason => tool.CancelAll(reason),
     });
 
-    /** Forgets all that has been found, and the requests that wait. */
+    /** Forgets all that has been found, and the requests that wait. Who has which address stays known: the monitor list reads on. */
     function ClearData(): void {
         CancelActions();
         DropReplies(tool.CancelAll());
         ClearQueue();
         ClearDiscoveryCache({ _meta: { priority: 0, reference: 'clear-discovery-cache', origin: 'system' } });
         DeviceHealthPoller.ClearAll();
-        health.clear();
         properties.Clear();
         deviceTree.Clear();
     }

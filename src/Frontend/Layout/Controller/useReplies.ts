@@ -2,7 +2,7 @@ import { onScopeDispose } from 'vue';
 import { CreateReplyReceipts } from '../../../Common/Records/Replies';
 import { traceOf } from '../../../Common/Unknown';
 import { useChannel } from '../../../PageCommon/useChannel';
-import { POLL_ORIGIN } from '../../BACnetActions/DeviceHealthPoller';
+import { DeviceHealthPoller, POLL_ORIGIN } from '../../BACnetActions/DeviceHealthPoller';
 import { MapPacketDataToPropertiesList } from '../../BACnetResponse/PacketMapping';
 import { EventNames, logger, MessageChannels } from '../../bridge';
 import type { DeviceTreeDatabase } from '../../stores/DeviceTreeDatabase';
@@ -37,10 +37,11 @@ export function useReplies({ properties, deviceTree, queue, onApplied }: ReplyOp
     let lastArrived = 0;
     let forgottenRuns: readonly string[] = [];
 
-    /** A poll or a refresh that was out when its device left the tree must not bring it back. */
+    /** A poll or a refresh that was out when its device left the tree must not bring it back; one that had lost its address is. */
     function isForgotten({ networkKey, requestData }: ReplyQueueItem): boolean {
         const isPoll = requestData.parameters?._meta?.origin?.startsWith(POLL_ORIGIN) ?? false;
-        return forgottenRuns.includes(RunOf(requestData) ?? '') || (isPoll && !deviceTree.GetDevice(networkKey));
+        if (forgottenRuns.includes(RunOf(requestData) ?? '')) return true;
+        return isPoll && !deviceTree.GetDevice(networkKey) && !DeviceHealthPoller.IsReplaced(networkKey);
     }
 
     function apply(item: ReplyQueueItem): void {

@@ -5,6 +5,7 @@ import { ErrorOf, TextOf, type BACnetJSONPacket } from '../../../Common/Packet';
 import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import type { RequestData } from '../../../Common/Records/Replies';
 import { IsBackgroundOrigin, type PropertyElement, type TaskParameters } from '../../../Common/Tasks';
+import { POLL_ORIGIN } from '../../BACnetActions/DeviceHealthPoller';
 import { BuildSourceLabel, ReviewDuplicates } from '../../BACnetResponse/IAm';
 import { NetworkKeyDecoder } from '../../bridge';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
@@ -114,6 +115,8 @@ export function useSilenceNotices(isOfOneDevice: (request: RequestData | undefin
             const isUnknown = isInPassing && lacksObject(payload);
             const isAnother = isUnknown && isFromAnother(deviceKey, requestData?.parameters, payload);
             const device = deviceTree.GetDevice(deviceKey);
+            // Polled for its card in the monitor list, which says it.
+            if (!device && Wording.RequestOrigin(notice) === POLL_ORIGIN) return true;
             if (device && (isSilent || isUnknown) && IsFromBefore(device) && !isOfOneDevice(requestData)) {
                 const { path, deviceInstance } = device._meta;
                 // Who lacks another object hasn't said yet who it is.
