@@ -2,6 +2,8 @@ import { mount } from '@vue/test-utils';
 import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { DEFAULTS } from '../../../Common/Settings';
+import { NetworkSession } from '../../stores/Brindor';
+import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { NormalizeBacnetIpAddress } from './DeviceAddress';
 import ProgressBar from './ProgressBar.vue';
 import { useScanForm } from './useScanForm';
@@ -31,6 +33,21 @@ describe('the scan form', () => {
             destinationNetwork: 65535,
             broadcast: true,
         });
+    });
+
+    it('is for all once the selected device has been left behind, until that is heard again', () => {
+        const key = '/IP/10.0.0.2:47808/0//17';
+        deviceTree.InsertDevice(key, 17);
+        onTestFinished(() => {
+            deviceTree.Clear();
+            NetworkSession.value = undefined;
+        });
+        const preset = () => useScanForm(`${key}/0/1`, DEFAULTS.network).form.instanceFilter;
+        expect(preset()).toBe('range');
+        NetworkSession.value = 2;
+        expect(preset()).toBe('all');
+        deviceTree.NoteHeard(key);
+        expect(preset()).toBe('range');
     });
 
     it.each([

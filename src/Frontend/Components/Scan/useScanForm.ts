@@ -2,6 +2,9 @@ import { computed, reactive, watch } from 'vue';
 import { DESTINATION_ADDRESS_BROADCAST, networkKeyDecoder } from '../../../Common/NetworkKey';
 import type { SettingsRecord } from '../../../Common/Settings';
 import type { ScanOptions } from '../../BACnetActions/DiscoverTool';
+import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
+import { deviceTree } from '../../stores/DeviceTreeDatabase';
+import { IsFromBefore } from '../../stores/FromBefore';
 import { useOwnDevicesStore } from '../../stores/OwnDevices';
 import { NormalizeBacnetIpAddress } from './DeviceAddress';
 
@@ -30,7 +33,9 @@ export function useScanForm(networkKey: string, networks: SettingsRecord['networ
     const form = reactive({ mode: 'devicesOnly' as 'devicesOnly' | 'devicesAndProperties', ...unfiltered() });
     // Newcomers have only this Brindor to click on, and nobody looks for that.
     const isOurs = ['own', 'routed'].includes(useOwnDevicesStore().HostedKindOf(networkKey) ?? '');
-    const selected = networkKeyDecoder.GetNetworkObject(isOurs ? '' : networkKey);
+    // Who has come to another building wants to know who is there.
+    const isLeftBehind = IsFromBefore(deviceTree.GetDevice(DeviceNetworkKey(networkKey)));
+    const selected = networkKeyDecoder.GetNetworkObject(isOurs || isLeftBehind ? '' : networkKey);
     const ipConnected = networks.BACnetIP.enabled;
 
     if (selected.deviceInstance !== false) {
