@@ -491,6 +491,7 @@ describe('A restore', () => {
     it.each<[string, Record<string, string | number>, boolean]>([
         ["can't move between vendors", { 'vendor-identifier': 5 }, true],
         ['model "PC-100" in the backup, "PC-2" on the device. Allow', { 'model-name': 'PC-2' }, false],
+        ['on the device. If it is another device, choose a backup of this one.', { 'object-name': 'Chiller East' }, false],
         ['Record 5 of File 2 is 1204 octets encoded, more than the 1006', { 'max-apdu-length-accepted': 1024 }, true],
     ])('does not start where %s', async (reason, properties, allowIdentityMismatch) => {
         const bench = await backedUp();

@@ -27,7 +27,8 @@ class Unconfirmed extends ProcedureStop {
     }
 }
 
-const COMPARED = { model: 'modelName', firmware: 'firmwareRevision' } as const;
+/** The name tells controllers of two buildings apart that have equal instances. */
+const COMPARED = { name: 'objectName', model: 'modelName', firmware: 'firmwareRevision' } as const;
 
 const nameOf = ({ deviceInstance, objectName }: DeviceIdentity) =>
     `device ${deviceInstance}${objectName ? ` (${objectName})` : ''}`;
@@ -57,7 +58,10 @@ function CompareIdentity(run: Procedure, saved: DeviceIdentity, device: DeviceId
         );
     if (differences.length === 0) return;
     const message = `The backup doesn't match the device: ${differences.join('; ')}.`;
-    if (!allowMismatch) Stop(`${message} Allow a different model or firmware to restore anyway.`);
+    const advice = differs('objectName')
+        ? 'If it is another device, choose a backup of this one. If it was renamed, reset or replaced since, allow a different device to restore anyway.'
+        : 'Allow a different model or firmware to restore anyway.';
+    if (!allowMismatch) Stop(`${message} ${advice}`);
     run.Warn('check', message);
 }
 
