@@ -42,7 +42,8 @@ export function useDeviceHealthPolling(deviceTree: DeviceTreeDatabase): void {
         if (!brindor.activeTransport) return;
         for (const { _meta } of deviceTree.Devices()) DeviceHealthPoller.RegisterDevice(_meta.path);
         // The monitor list doesn't read them: nobody else would notice that they are back, once the tree has been cleared.
-        for (const watched of onShow.value) if (DeviceHealthPoller.IsReplaced(watched)) DeviceHealthPoller.RegisterDevice(watched);
+        for (const watched of onShow.value)
+            if (DeviceHealthPoller.IsReplaced(watched)) DeviceHealthPoller.RegisterDevice(watched);
     }
     // Our own lost link says nothing about the devices: their health is unknown until it is back, and asked for then. After a sleep
     // another device may have the address of one that is on show.
