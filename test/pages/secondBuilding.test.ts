@@ -128,7 +128,7 @@ test('at the same site nobody reads of a reconnect; what is silent from then on 
 });
 
 test('a duplicate is told of without a scan too, and withdrawn once it is mended, or left behind', async () => {
-    const { client, settle, scan, deviceTree } = await start(plain(1001, 1002));
+    const { client, settle, scan, deviceTree, ClearData } = await start(plain(1001, 1002));
     let site = client.site;
     async function replace(...instances: number[]) {
         site.close();
@@ -160,6 +160,10 @@ test('a duplicate is told of without a scan too, and withdrawn once it is mended
     expect(duplicates()).toEqual([[], []]);
 
     await replace(1001, 1004, 1001);
+    await scan();
+    expect(duplicates()).toEqual(told);
+    ClearData();
+    expect(duplicates()).toEqual([[], []]);
     await scan();
     expect(duplicates()).toEqual(told);
     await replace(1001, 1006, 1007);

@@ -39,6 +39,8 @@ export interface NotificationRecord {
     action?: NotificationAction;
     /** How many failures it stands for. */
     count?: number;
+    /** It tells of what the network tree holds, and goes when that is cleared. */
+    isOfTree?: boolean;
 }
 
 /** As the list holds it. */

@@ -95,6 +95,7 @@ export function ReviewDuplicates(instance: number, tree: DeviceTreeDatabase, isA
         heading: `Duplicate device ID ${instance} detected`,
         type: 'error',
         isDismissable: true,
+        isOfTree: true,
         message:
             `Device ID ${instance} is being advertised by ${sources.length} different addresses on the network. ` +
             'BACnet device instance numbers must be unique across the internetwork.',
@@ -117,6 +118,7 @@ function TellOfMissingInstances(tree: DeviceTreeDatabase): void {
         heading: `${they} no instance number yet`,
         type: 'warning',
         isDismissable: true,
+        isOfTree: true,
         message: `Devices that aren't configured yet announce themselves as ${WILDCARD_INSTANCE}.`,
         advice: 'Give each such device an instance of its own, then choose Clear Network Tree and scan again.',
     });

@@ -35,6 +35,7 @@ function tell(way: SecondWay, network: number, tree: DeviceTreeDatabase): void {
         ...notice,
         type: 'warning',
         isDismissable: true,
+        isOfTree: true,
         action: { type: 'dialog', label: 'Open Networks', href: 'NetworkMap' },
     });
 }

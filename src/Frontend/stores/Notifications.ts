@@ -51,6 +51,10 @@ export class Notifications {
         this.failures.clear();
     }
 
+    ForgetTree(): void {
+        for (const [name, { isOfTree }] of this.list) if (isOfTree) this.remove(name);
+    }
+
     /** A network has connected: the failure to connect is over, while a warning about the network stays. */
     ResolveNetworkConnected(): void {
         for (const name of [NETWORK_CONNECTION_NOTIFICATION, PORT_CONFLICT_NOTIFICATION]) {

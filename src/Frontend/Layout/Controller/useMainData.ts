@@ -111,6 +111,7 @@ export function useMainData({ selectedKey }: MainDataOptions) {
         DeviceHealthPoller.ClearAll();
         properties.Clear();
         deviceTree.Clear();
+        NotificationsInstance.ForgetTree();
     }
 
     return {
