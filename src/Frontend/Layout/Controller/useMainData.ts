@@ -9,6 +9,7 @@ import { ApplicationSettings, EventNames, logger, MessageChannels } from '../../
 import { emitter } from '../../Common/EventBus';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import { useTopic } from '../../composables/useTopic';
+import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import { deviceTree, MAX_TREE_DEVICES, MAX_TREE_OBJECTS } from '../../stores/DeviceTreeDatabase';
 import { useMonitorListWatchersStore } from '../../stores/monitorStore';
 import { NotificationsInstance } from '../../stores/Notifications';
@@ -102,13 +103,21 @@ export function useMainData({ selectedKey }: MainDataOptions) {
         onLinkChanged: reason => tool.CancelAll(reason),
     });
 
-    /** Forgets all that has been found, and the requests that wait. Who has which address stays known: the monitor list reads on. */
+    /** The monitor list reads on: who has the addresses of its devices stays known. */
+    function forgetHealth(): void {
+        const watched = new Set(useMonitorListWatchersStore().getMonitoredPaths.map(DeviceNetworkKey));
+        const { records, forget } = useDeviceHealthStore();
+        for (const deviceKey of [...records.keys()]) if (!watched.has(deviceKey)) forget(deviceKey);
+    }
+
+    /** Forgets all that has been found, and the requests that wait. */
     function ClearData(): void {
         CancelActions();
         DropReplies(tool.CancelAll());
         ClearQueue();
         ClearDiscoveryCache({ _meta: { priority: 0, reference: 'clear-discovery-cache', origin: 'system' } });
         DeviceHealthPoller.ClearAll();
+        forgetHealth();
         properties.Clear();
         deviceTree.Clear();
         NotificationsInstance.ForgetTree();
