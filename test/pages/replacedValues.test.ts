@@ -28,6 +28,7 @@ const at = (hour: number, value: number) => ({
 const week = (...values: ReturnType<typeof at>[]) =>
     Array.from({ length: 7 }, (_, day) => ({ daySchedule: day === 0 ? values : [] }));
 const dayOf = (month: number, day: number) => ({ date: { year: 126, month, day, weekday: 255 } });
+const anyDate = { year: 255, month: 255, day: 255, weekday: 255 };
 const exception = (month: number, day: number) => ({
     period: { calendarEntry: dayOf(month, day) },
     listOfTimeValues: [at(0, 16)],
@@ -41,12 +42,17 @@ const hostAt = (last: number) => ({ host: { ipAddress: Uint8Array.of(10, 0, 0, l
 const period = (month: number) => ({ startDate: dayOf(month, 1).date, endDate: dayOf(12, 31).date });
 const reference = (instance: number) => ({ objectIdentifier: objectId(`analog-input ${instance}`), propertyIdentifier: 85 });
 
-/** Opens the page on what was read, as "Write" or "Edit" does. */
+/**
+ * Opens the page on what was read, as "Write" or "Edit" does. The object with the next number, and the same object of device 8, hold
+ * the same at first.
+ */
 async function open(object: string, property: string, held: Given, edit?: (value: PacketNode) => WritePage) {
-    const window = await StartMainData([{ instance: 7, objects: [{ id: object, properties: { [property]: held } }] }]);
+    const { type, instance } = objectId(object);
+    const next = object.replace(/\d+$/, String(instance + 1));
+    const objects = [object, next].map(id => ({ id, properties: { [property]: held } }));
+    const window = await StartMainData([7, 8].map(device => ({ instance: device, objects })));
     const { site } = window.client;
     const played = site.device(7).object(object);
-    const { type, instance } = objectId(object);
     const path = `/IP/${site.device(7).address}/0//7/${type}/${instance}`;
     const key = propertyNumber(property);
     SendReadProperty(CleanupReadParametersFromContext({ path, index: key }));
@@ -64,9 +70,13 @@ async function open(object: string, property: string, held: Given, edit?: (value
     )!;
     const sending = CreateCommandSending(tracker);
     const cards = () => tracker.GetEntriesForCommand(page.commandName);
+    const holds = (one = played) => one.elements(property).map(octets => Buffer.from(octets).toString('hex'));
     return {
         site,
         played,
+        home: window.client.keyOf(7),
+        next: { number: instance + 1, played: site.device(7).object(next) },
+        elsewhere: { key: window.client.keyOf(8), played: site.device(8).object(object) },
         cards,
         run: window.client.run,
         set: (fields: CommandForm) => Object.entries(fields).forEach(([field, value]) => SetField(field, value)),
@@ -77,12 +87,12 @@ async function open(object: string, property: string, held: Given, edit?: (value
             await window.client.run(ms);
             return cards()[0]!;
         },
-        async sendAgain() {
+        async sendAgain(ms = 2000) {
             sending.SendAgainEntry(cards()[0]!);
-            await window.client.run(2000);
+            await window.client.run(ms);
         },
         shown: () => window.properties.get(path)![key]!.PropertyValue,
-        holds: () => played.elements(property).map(octets => Buffer.from(octets).toString('hex')),
+        holds,
     };
 }
 
@@ -95,7 +105,8 @@ const editOf = (number: number) => (value: PacketNode) => ({
     }),
 });
 
-it.each<[string, string, Given, Given, CommandForm, string, ((value: PacketNode) => WritePage)?]>([
+type PageCase = [string, string, Given, Given, CommandForm, string, ((value: PacketNode) => WritePage)?];
+const PAGES: PageCase[] = [
     [
         'schedule 1',
         'weekly-schedule',
@@ -134,7 +145,9 @@ it.each<[string, string, Given, Given, CommandForm, string, ((value: PacketNode)
             }),
         }),
     ],
-])(
+];
+
+it.each(PAGES)(
     "another client's change to the %s's %s stays until the user has seen it",
     async (object, property, held, other, edit, tells, page) => {
         const { site, played, set, send, sendAgain, shown, holds } = await open(object, property, held, page);
@@ -150,6 +163,83 @@ it.each<[string, string, Given, Given, CommandForm, string, ((value: PacketNode)
         await sendAgain();
         expect(site.asked('writeProperty')).toHaveLength(1);
         expect(holds()).not.toEqual(changed);
+    },
+);
+
+it.each(PAGES)(
+    "what was filled in from the %s's %s replaces that of the next one only when the user has seen it",
+    async (object, property, held, other, edit, tells, page) => {
+        const { site, next, set, send, sendAgain, holds } = await open(object, property, held, page);
+        next.played.set(property, other);
+        const before = holds(next.played);
+        set({ ...edit, objectInstance: next.number });
+        const card = await send();
+        expect(card).toMatchObject({ status: 'failed', reason: expect.stringContaining('filled in from elsewhere') });
+        expect(card.changes?.join()).toMatch(new RegExp(`There now: [^;]*${tells}`));
+        expect([site.asked('writeProperty'), holds(next.played)]).toEqual([[], before]);
+        await sendAgain();
+        expect(holds(next.played)).not.toEqual(before);
+        expect(await send(), 'sent once more').toMatchObject({ status: 'ok', reply: { explanation: '' } });
+    },
+);
+
+it('a week that is copied from place to place asks once for each loss there, and for none at home', async () => {
+    const page = await open('schedule 1', 'weekly-schedule', week(at(8, 21)));
+    const { home, next, elsewhere, set, send, sendAgain, holds, cards } = page;
+    const isSent = async (...rows: (readonly [time: string, value: string])[]) => {
+        if (rows.length > 0) set({ timeValues: rows.map(([time, value]) => row(time, value)) });
+        return !(await send()).changes;
+    };
+    next.played.set('weekly-schedule', week(at(6, 20), at(18, 16)));
+    elsewhere.played.set('weekly-schedule', week(at(7, 19), at(18, 16)));
+    set({ objectInstance: next.number });
+    expect(await isSent(['08:00', '21'], ['18:00', '16'])).toBe(false);
+    expect(cards()[0]?.changes, 'only what would be lost').toEqual(['There now: Monday, 06:00:00.00, Real (4), 20']);
+    expect(await isSent(), 'pressed once more').toBe(false);
+    await sendAgain();
+    expect(await isSent(['08:00', '22'], ['18:00', '16']), 'changed after that').toBe(true);
+    next.played.set('weekly-schedule', week(at(6, 20), at(18, 16)));
+    expect(await isSent(), 'put back by somebody').toBe(false);
+    expect(cards()[0]?.reason).toContain('something else by now');
+
+    set({ destinationDevice: elsewhere.key, objectInstance: 1 });
+    expect(await isSent()).toBe(false);
+    expect(cards()[0]).toMatchObject({
+        reason: expect.stringContaining('filled in from elsewhere'),
+        changes: ['There now: Monday, 07:00:00.00, Real (4), 19'],
+    });
+    await sendAgain();
+
+    set({ destinationDevice: home });
+    expect(await isSent(), 'back at the first').toBe(true);
+    expect(holds()).toEqual(holds(elsewhere.played));
+});
+
+const FROM_WEEK = [
+    'schedule 1',
+    'weekly-schedule',
+    week(at(8, 21)),
+    { timeValues: [row('09:00', '21'), row('12:00', '5')] },
+] as const;
+const FROM_ALARM = ['event-enrollment 1', 'event-parameters', outOfRange(70), {}] as const;
+
+it.each<[string, string, string, Given, CommandForm, Given]>([
+    ['an empty week', ...FROM_WEEK, week()],
+    ['the same week', ...FROM_WEEK, week(at(9, 21), at(12, 5))],
+    ['a part of the week', ...FROM_WEEK, week(at(12, 5))],
+    ['no alarm', ...FROM_ALARM, { none: null }],
+    ['no fault', 'event-enrollment 1', 'fault-parameters', faultRange(30), {}, { none: null }],
+    ['no host', 'network-port 1', 'fd-bbmd-address', hostAt(9), {}, { host: { none: null }, port: 0 }],
+    ['every day', 'schedule 1', 'effective-period', period(1), {}, { startDate: anyDate, endDate: anyDate }],
+])(
+    'where the next object holds %s, nothing would be lost, and it is written at once',
+    async (_, object, property, held, edit, other) => {
+        const { next, set, send, cards, holds } = await open(object, property, held);
+        next.played.set(property, other);
+        set({ ...edit, objectInstance: next.number });
+        expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+        expect(cards()).toHaveLength(1);
+        if (Object.keys(edit).length === 0) expect(holds(next.played)).toEqual(holds());
     },
 );
 
@@ -199,6 +289,7 @@ it("a week into which somebody else's change was merged by hand is sent, and one
     expect(await isSent(['07:00', '21'], ['18:00', '15'], ['22:00', '14'])).toBe(true);
     played.set('weekly-schedule', week(at(7, 21), at(18, 15)));
     expect(await isSent(['07:00', '20'], ['18:00', '15']), 'only removed there').toBe(false);
+    expect(await isSent(['07:00', '21'], ['18:00', '15']), 'the very same').toBe(true);
 
     const mine = [
         ['07:00', '20'],
@@ -272,6 +363,53 @@ it('holds the write back when the device does not say what it holds', async () =
     };
     expect(await send()).toMatchObject({ changes: [], reason: expect.stringContaining("didn't say") });
     expect([site.asked('writeProperty'), holds()]).toEqual([[], before]);
+});
+
+it.each<[string, () => unknown, RegExp]>([
+    ['is silent', Breakdown.silence, /didn't say what that would replace here\. Timed out/],
+    [
+        'has no such object',
+        () => new Refusal('object', 'unknown-object'),
+        /didn't say what that would replace here\. .*no such object/,
+    ],
+])('what the next object holds stays while its device %s, until the user sends all the same', async (_, trouble, reason) => {
+    const { site, next, set, send, sendAgain, holds } = await open('schedule 1', 'weekly-schedule', week(at(8, 21)));
+    const { traits } = site.device(7);
+    traits.before = () => {
+        throw trouble();
+    };
+    set({ objectInstance: next.number, timeValues: [] });
+    expect(await send(30_000)).toMatchObject({ changes: [], reason: expect.stringMatching(reason) });
+    expect([site.asked('writeProperty'), holds(next.played)]).toEqual([[], holds()]);
+    traits.before = undefined;
+    await sendAgain();
+    expect(holds(next.played)).not.toEqual(holds());
+});
+
+it('what the page has no fields for is replaced at the next object only when the user says so', async () => {
+    const { site, next, set, send } = await open('event-enrollment 1', 'event-parameters', outOfRange(70));
+    next.played.set('event-parameters', { changeOfState: { timeDelay: 5, listOfValues: [] } });
+    set({ objectInstance: next.number });
+    expect(await send()).toMatchObject({ changes: [], reason: expect.stringMatching(/from elsewhere.* has no fields for/) });
+    expect(site.asked('writeProperty')).toEqual([]);
+});
+
+it.each([
+    ['refuses', () => new Refusal('property', 'value-out-of-range')],
+    ['does not answer', Breakdown.silence],
+])('a loss is agreed to once, though the device %s the write', async (_, trouble) => {
+    const { site, next, set, send, sendAgain } = await open('schedule 1', 'weekly-schedule', week(at(8, 21)));
+    next.played.set('weekly-schedule', week(at(6, 20)));
+    set({ objectInstance: next.number });
+    await send();
+    const { traits } = site.device(7);
+    traits.before = ({ service }) => {
+        if (service === 'writeProperty') throw trouble();
+    };
+    await sendAgain(30_000);
+    traits.before = undefined;
+    set({ timeValues: [row('08:00', '22')] });
+    expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
 });
 
 it('sends what the page held at the click, and nothing on the next network', async () => {

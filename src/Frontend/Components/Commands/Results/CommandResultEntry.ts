@@ -40,9 +40,9 @@ export interface CommandResultEntry {
     /** Absent until its result has come, and again once a procedure that it has started tells of itself. */
     outcome?: Outcome;
     reason?: string;
-    /** Of a write that was held back: what has changed on the device since its page was filled in. Empty where that isn't known. */
+    /** Of a write that was held back: what it would undo on the device. Empty where that isn't known. */
     changes?: string[];
-    /** Of such a write: what the device held, which its user may have entered since. */
+    /** What the device held when it was held back: its user may have entered that since, or has agreed to replace it by this write. */
     seen?: string[];
     /** What the device has made of the value, where its page replaces what it was filled from. */
     taken?: string[];

@@ -33,7 +33,7 @@ import {
     STAYS_EMPTY,
 } from './EnlargeArray';
 import { HeldLines } from './HeldValue';
-import { ChangesLeftOut, HELD_CHANGED, HELD_UNKNOWN, HELD_UNSHOWN, HeldReadFor, IsSameTarget, NETWORK_LEFT } from './ReplaceHeld';
+import { HeldReadFor, IsSameTarget, NETWORK_LEFT, ObjectionTo } from './ReplaceHeld';
 
 /** A request that went out before: the entry of a card, or the step of a test sequence. */
 export interface SendableStep {
@@ -196,35 +196,27 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         else if (!written.reply) written.entry.reason = `${written.entry.reason ?? ''} ${MAY_STAY_EMPTY}`.trim();
     }
 
-    /** Another client may have changed the value since the page was filled in, and would lose that. */
-    async function replace(commandName: string, task: Task, sent: Sent, filledFrom: CommandForm): Promise<void> {
+    /** What its user doesn't know of would be lost: the value may be another object's, or another client's by now. */
+    async function replace(commandName: string, task: Task, sent: Sent, filledFrom: CommandForm | undefined): Promise<void> {
         const { action, parameters } = task;
-        const holdBack = (reason: string, changes: string[] = []) => {
-            giveUp(commandName, task, sent, reason);
-            Object.assign(tracker.FindEntry(sent.requestId) ?? {}, { changes });
-        };
         announce(commandName, task, sent);
         const { reply, entry } = await ask(commandName, HeldReadFor(parameters));
         if (parameters._meta?.sessionId !== NetworkSession.value) return giveUp(commandName, task, sent, NETWORK_LEFT);
-        const value = valueIn(reply);
-        if (!value) return holdBack(Join([HELD_UNKNOWN, reply?.explanation || entry?.reason], ' '));
-        if (entry) tracker.DropEntry(entry);
-        const held = HeldLines(commandName, value);
-        const holdBackChanged = (reason: string, changes?: string[]) => {
-            holdBack(reason, changes);
-            Object.assign(tracker.FindEntry(sent.requestId) ?? {}, { seen: held });
-            // The next "Edit" starts from what the object's page shows.
-            RefreshShownValue({ action, payload: parameters, formParameters: sent.form });
-        };
-        if (!held) return holdBackChanged(HELD_UNSHOWN);
-
         const others = tracker
             .GetEntriesForCommand(commandName)
             .filter(({ requestId, payload }) => requestId !== sent.requestId && IsSameTarget(payload, parameters));
-        const changes = ChangesLeftOut(commandName, sent.form ?? {}, held, { filledFrom, others });
-        if (changes.length > 0) return holdBackChanged(HELD_CHANGED, changes);
-        DispatchTaskToBroker(commandName, task, sent);
-        void noteTaken(sent.requestId);
+        const held = valueIn(reply);
+        const objection = ObjectionTo(commandName, sent.form ?? {}, held, { filledFrom, others });
+        if (held && entry) tracker.DropEntry(entry);
+        if (!objection) {
+            DispatchTaskToBroker(commandName, task, sent);
+            return noteTaken(sent.requestId);
+        }
+        const { reason, ...shown } = objection;
+        giveUp(commandName, task, sent, held ? reason : Join([reason, reply?.explanation || entry?.reason], ' '));
+        Object.assign(tracker.FindEntry(sent.requestId) ?? {}, shown);
+        // The next "Edit" starts from what the object's page shows.
+        if (held) RefreshShownValue({ action, payload: parameters, formParameters: sent.form });
     }
 
     /** A device may round or complete what it takes. Read at once, that is no change of somebody else's. */
@@ -256,13 +248,11 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         );
         if (!task || isWaiting) return;
         const sent = { requestId: tracker.GenerateRequestId(), form: copy };
-        // On another object, or as a further element, it replaces nothing that the page was filled from.
-        const isReplacement =
-            isRecord(filledFrom) &&
-            !copy.enlargeArray &&
-            IsSameTarget(BuildPayload(commandName, filledFrom).parameters as TaskParameters, task.parameters);
-        if (!isReplacement) return send(commandName, task, sent);
-        void replace(commandName, { ...task, parameters: ForThisNetwork(task.parameters) }, sent, filledFrom);
+        // A further element replaces nothing.
+        if (!isRecord(filledFrom) || copy.enlargeArray) return send(commandName, task, sent);
+        const source = BuildPayload(commandName, filledFrom).parameters as TaskParameters;
+        const shown = IsSameTarget(source, task.parameters) ? filledFrom : undefined;
+        void replace(commandName, { ...task, parameters: ForThisNetwork(task.parameters) }, sent, shown);
     }
 
     function SendTestStep({ commandName, action, payload, formParameters: form, expectation }: SendableStep): string {
@@ -277,9 +267,11 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         DropRequest(requestId);
     }
 
-    function SendAgainEntry(entry: SendableStep & Pick<CommandResultEntry, 'changes'>): void {
+    function SendAgainEntry({ changes, seen, ...entry }: SendableStep & Pick<CommandResultEntry, 'changes' | 'seen'>): void {
         const requestId = SendTestStep({ ...entry, expectation: undefined });
-        if (entry.changes) void noteTaken(requestId);
+        if (!changes) return;
+        Object.assign(tracker.FindEntry(requestId) ?? {}, { seen });
+        void noteTaken(requestId);
     }
 
     return { SendForm, SendAgainEntry, SendTestStep, Drop };

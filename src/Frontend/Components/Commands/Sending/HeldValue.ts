@@ -1,7 +1,7 @@
 /** What a device holds, in the fields of the pages that replace it. */
 import { DateOctets, TimeOctets } from '../../../../Common/DateTimeText';
 import { Datatype, ListOf, Member, ValueMember, type PacketNode } from '../../../../Common/Packet';
-import { IsFiniteNumber } from '../../../../Common/taskParameters';
+import { IsFiniteNumber, WILDCARD_INSTANCE } from '../../../../Common/taskParameters';
 import { isRecord } from '../../../../Common/Unknown';
 import {
     BuildDefaultParametersForCommand,
@@ -75,6 +75,21 @@ const wholeChecks: Partial<Record<string, (value: Held) => boolean>> = {
 /** What these pages can't show, sending them would change. */
 export const IsShownWhole = (commandName: string, value: Held): boolean =>
     !(commandName in readers) || (isDecoded(value) && (wholeChecks[commandName]?.(value) ?? true));
+
+/** As devices hold what nobody has set yet. */
+const UNSET: Partial<Record<string, CommandForm>> = {
+    SendWriteEffectivePeriod: { startDate: '*-*-*', endDate: '*-*-*' },
+    SendWriteEventParameters: { algorithm: 'none' },
+    SendWriteFaultParameters: { algorithm: 'none' },
+    SendWriteHostNPort: { hostKind: 'none' },
+    SendWriteObjectPropertyReference: { refObjectInstance: WILDCARD_INSTANCE },
+};
+
+/** Whoever replaces it loses nothing. */
+export function IsUnset(commandName: string, value: Held): boolean {
+    const [unset, fields] = [UNSET[commandName], readers[commandName]?.(value)];
+    return Boolean(unset) && Object.entries(unset!).every(([key, nothing]) => fields?.[key] === nothing);
+}
 
 const fieldsNamed = (octets: Uint8Array, ...names: string[]): PacketNode =>
     Object.fromEntries(names.map((name, at) => [name, String(octets[at])]));
@@ -163,7 +178,8 @@ export function HeldLines(commandName: string, value: Held): string[] | undefine
     return fields ? ValueLines(commandName, { ...BuildDefaultParametersForCommand(commandName), ...fields }) : undefined;
 }
 
-function without(lines: readonly string[], others: readonly string[]): string[] {
+/** The lines that the others lack, each as often as it is missing. */
+export function Without(lines: readonly string[], others: readonly string[]): string[] {
     const left = [...others];
     return lines.filter(line => {
         const at = left.indexOf(line);
@@ -174,7 +190,7 @@ function without(lines: readonly string[], others: readonly string[]): string[] 
 
 /** The form as the device would hold it, going by what it has made of an earlier write: some round a value. */
 export function AsTaken(form: readonly string[], written: readonly string[], taken: readonly string[]): string[] {
-    const [typed, made] = [without(written, taken), without(taken, written)];
+    const [typed, made] = [Without(written, taken), Without(taken, written)];
     return form.map(line => made[typed.indexOf(line)] ?? line);
 }
 
@@ -182,18 +198,18 @@ const isIn = (lines: readonly string[]) => (line: string) => lines.includes(line
 
 /** Whether a form has something that the device held before, and no longer does. */
 export const HoldsGone = (form: readonly string[], before: readonly string[], now: readonly string[]): boolean =>
-    without(form, now).some(isIn(without(before, now)));
+    Without(form, now).some(isIn(Without(before, now)));
 
 /**
  * Whether a form was made out of what the device holds now, by hand: it has all that is new there since `before`, and nothing that
  * has gone. Where something has only gone, the form may lack it by chance.
  */
 export function HoldsChanges(form: readonly string[], before: readonly string[], now: readonly string[]): boolean {
-    const added = without(now, before);
-    return added.length > 0 && !without(now, form).some(isIn(added)) && !HoldsGone(form, before, now);
+    const added = Without(now, before);
+    return added.length > 0 && !Without(now, form).some(isIn(added)) && !HoldsGone(form, before, now);
 }
 
 export const DescribeChanges = (before: readonly string[], now: readonly string[]): string[] => [
-    ...without(before, now).map(line => `No longer there: ${line}`),
-    ...without(now, before).map(line => `There now: ${line}`),
+    ...Without(before, now).map(line => `No longer there: ${line}`),
+    ...Without(now, before).map(line => `There now: ${line}`),
 ];

@@ -1,19 +1,33 @@
 import { IsUnsent } from '../../../../Common/Outcomes';
+import type { PacketNode } from '../../../../Common/Packet';
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
 import type { CommandForm } from '../../../Common/Commands';
 import { IsSameStation } from '../Results/AutoRead';
 import type { CommandResultEntry } from '../Results/CommandResultEntry';
-import { AsTaken, DescribeChanges, HoldsChanges, HoldsGone, ValueLines } from './HeldValue';
+import { AsTaken, DescribeChanges, HeldLines, HoldsChanges, HoldsGone, IsUnset, ValueLines, Without } from './HeldValue';
 
-/** A page shows what was read some time ago. Before it replaces that on the device, the same is read again. */
+/**
+ * A page that was filled in from a device replaces only what its user knows of, there and wherever else it is sent to. So what stands
+ * at its target is read first.
+ */
 
 const HELD_REFERENCE = 'ReadHeldValue';
 
-export const HELD_CHANGED = 'Nothing was sent: the device holds something else by now, which this would replace.';
-export const HELD_UNSHOWN =
-    'Nothing was sent: the device holds something else by now, which this would replace and this page has no fields for.';
-export const HELD_UNKNOWN =
-    "Nothing was sent: the device didn't say what it holds now, and somebody may have changed it since this page was filled in.";
+/** Why a write is held back, where its user has known a state of the target, and where none. */
+const HELD_BACK = {
+    changed: {
+        replaces: 'Nothing was sent: the device holds something else by now, which this would replace.',
+        replacesUnshown:
+            'Nothing was sent: the device holds something else by now, which this would replace and this page has no fields for.',
+        unread: "Nothing was sent: the device didn't say what it holds now, and somebody may have changed it since this page was filled in.",
+    },
+    elsewhere: {
+        replaces: 'Nothing was sent: this page was filled in from elsewhere, and would replace what the device holds here.',
+        replacesUnshown:
+            'Nothing was sent: this page was filled in from elsewhere, and would replace what the device holds here, which it has no fields for.',
+        unread: "Nothing was sent: this page was filled in from elsewhere, and the device didn't say what that would replace here.",
+    },
+};
 export const NETWORK_LEFT = 'Nothing was sent: the network was left before the device had said what it holds now.';
 
 const elementOf = ({ objectType, objectInstance, propertyIdentifier, ...write }: TaskParameters) => ({
@@ -39,36 +53,73 @@ export const IsHeldRead = ({ payload }: CommandResultEntry): boolean => payload.
 export const IsSameTarget = (one: TaskParameters, other: TaskParameters): boolean =>
     IsSameStation(one.networkKey, other.networkKey) && JSON.stringify(elementOf(one)) === JSON.stringify(elementOf(other));
 
-const mayHaveArrived = ({ changes, outcome, reply }: CommandResultEntry) => !changes && !IsUnsent(outcome) && !reply?.explanation;
+const mayHaveArrived = ({ changes, isPreparing, outcome, reply }: CommandResultEntry) =>
+    !changes && !isPreparing && !IsUnsent(outcome) && !reply?.explanation;
+
+/** What the page has had to do with its target. */
+interface Dealings {
+    /** What it was filled in with, if that came from there. */
+    filledFrom?: CommandForm;
+    /** What it has sent there before, the latest first. */
+    others: readonly CommandResultEntry[];
+}
+
+/** Then only what differs from that state is news, else all that the target holds. */
+const hasKnownState = ({ filledFrom, others }: Dealings): boolean =>
+    Boolean(filledFrom) || others.some(entry => mayHaveArrived(entry) && entry.reply);
 
 /**
- * What the form would undo on the device, which holds `held`: none when the page knows of that state, or its user has merged it by
- * hand. `others`: what the page has sent there before, the latest first.
+ * What the form would undo on the device, which holds `held`: none when its user knows of that state, since "Edit" has shown it, or he
+ * has written it or agreed to replace it, and none when he has merged it by hand.
  */
-export function ChangesLeftOut(
-    commandName: string,
-    parameters: CommandForm,
-    held: readonly string[],
-    { filledFrom, others }: { filledFrom: CommandForm; others: readonly CommandResultEntry[] },
-): string[] {
+function changesLeftOut(commandName: string, parameters: CommandForm, held: readonly string[], dealings: Dealings): string[] {
+    const { filledFrom, others } = dealings;
     const form = ValueLines(commandName, parameters);
     const own = others.filter(mayHaveArrived);
-    const filled: Partial<CommandResultEntry> = { formParameters: filledFrom };
-    const states = [...own, filled].map(({ formParameters = {}, taken }) => {
+    const filled: Partial<CommandResultEntry>[] = filledFrom ? [{ formParameters: filledFrom }] : [];
+    const states = [...own, ...filled].map(({ formParameters = {}, taken }) => {
         const written = ValueLines(commandName, formParameters);
         return { written, taken: taken ?? written };
     });
-    const changes = states.flatMap(({ taken, written }) => [taken, written].map(lines => DescribeChanges(lines, held)));
-    // Of the writes since the last answered one nobody knows which have arrived: the form has to fit whichever has.
     const lastAnswered = own.findIndex(({ reply }) => reply);
-    const latest = lastAnswered < 0 ? states : states.slice(0, lastAnswered + 1);
-    const isMerged = latest.every(({ taken, written }) => HoldsChanges(AsTaken(form, written, taken), taken, held));
-    const isKnown = isMerged || changes.some(({ length }) => length === 0);
+    // What an answered write has replaced is there again only if somebody has put it back.
+    const pending = lastAnswered < 0 ? others : others.slice(0, others.indexOf(own[lastAnswered]!));
+    const agreed = pending.flatMap(({ changes, seen }) => (!changes && seen ? [seen] : []));
+    const known = [form, ...agreed, ...states.flatMap(({ taken, written }) => [taken, written])];
+
+    let news = DescribeChanges([], Without(held, form));
+    let isMerged = news.length === 0;
+    if (hasKnownState(dealings)) {
+        // Of the writes since the last answered one nobody knows which have arrived: the form has to fit whichever has.
+        const latest = lastAnswered < 0 ? states : states.slice(0, lastAnswered + 1);
+        news = DescribeChanges(states[0]!.taken, held);
+        isMerged = latest.every(({ taken, written }) => HoldsChanges(AsTaken(form, written, taken), taken, held));
+    }
+    const isKnown = isMerged || known.some(lines => DescribeChanges(lines, held).length === 0);
 
     // What was entered after a write was held back may have gone again, and then even a state from before is news.
     const heldBack = own[0] ? others.slice(0, others.indexOf(own[0])) : others;
     const withdrawn = heldBack.find(({ seen }) => seen && HoldsGone(form, seen, held))?.seen;
-    if (!withdrawn) return isKnown ? [] : changes[0]!;
+    if (!withdrawn) return isKnown ? [] : news;
     const since = DescribeChanges(withdrawn, held);
-    return [...since, ...changes[0]!.filter(line => !since.includes(line))];
+    return [...since, ...news.filter(line => !since.includes(line))];
+}
+
+/** Of a write that is held back: why, what its user would undo, and the value as the page shows it. */
+type Objection = Required<Pick<CommandResultEntry, 'reason' | 'changes'>> & Pick<CommandResultEntry, 'seen'>;
+
+/** `held`: what the device has said of the target; none where it hasn't. */
+export function ObjectionTo(
+    commandName: string,
+    parameters: CommandForm,
+    held: PacketNode | undefined,
+    dealings: Dealings,
+): Objection | undefined {
+    const isStateKnown = hasKnownState(dealings);
+    const { replaces, replacesUnshown, unread } = HELD_BACK[isStateKnown ? 'changed' : 'elsewhere'];
+    if (!held) return { reason: unread, changes: [] };
+    const seen = HeldLines(commandName, held);
+    if (!seen) return { reason: replacesUnshown, changes: [] };
+    const changes = !isStateKnown && IsUnset(commandName, held) ? [] : changesLeftOut(commandName, parameters, seen, dealings);
+    return changes.length > 0 ? { reason: replaces, changes, seen } : undefined;
 }
