@@ -204,7 +204,10 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         if (parameters._meta?.sessionId !== NetworkSession.value) return giveUp(commandName, task, sent, NETWORK_LEFT);
         const others = tracker
             .GetEntriesForCommand(commandName)
-            .filter(({ requestId, payload }) => requestId !== sent.requestId && IsSameTarget(payload, parameters));
+            .filter(
+                other =>
+                    other.requestId !== sent.requestId && !other.isOfFormerNetwork && IsSameTarget(other.payload, parameters),
+            );
         const held = valueIn(reply);
         const objection = ObjectionTo(commandName, sent.form ?? {}, held, { filledFrom, others });
         if (held && entry) tracker.DropEntry(entry);
