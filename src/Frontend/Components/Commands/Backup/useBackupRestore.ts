@@ -1,4 +1,4 @@
-import { computed, reactive, ref, watch } from 'vue';
+import { computed, reactive, ref, shallowRef, watch } from 'vue';
 import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { MAX_DEVICE_INSTANCE } from '../../../../Common/Records/BrindorState';
 import {
@@ -11,6 +11,9 @@ import { DescribeBroadcastDestination, OverlayObjectIdentityOnNetworkKey } from 
 import { IsIntegerInRange, IsPresent, type Bounds } from '../../../../Common/taskParameters';
 import { NOT_TAKEN, SendBACnetAction } from '../../../BACnetActions/Senders';
 import { EventNames, FileDialogs } from '../../../bridge';
+import { ByAnyHub } from '../../../Common/Commands';
+import { textOf } from '../../../Common/Wording/Words';
+import { NetworkSession } from '../../../stores/Brindor';
 import { TellWhileInUse, type CommandPageProps } from '../PageContract';
 import { DestinationKeyOf } from '../Pages/PageDestination';
 import { useProcedureRun } from './useProcedureRun';
@@ -19,6 +22,12 @@ const START = EventNames.EVENT_BACNET_CLIENT_START_BACKUP_RESTORE_PROCEDURE;
 /** What the user agrees to holds for one device and one backup. */
 const NO_CONSENT = { allowIdentityMismatch: false, confirmRestore: false };
 const filters = [{ name: 'BACnet Brindor backup', extensions: ['json'] }];
+
+/** A device by all that tells it from others. What isn't known yet is empty, and fits any. */
+type Target = readonly [session: string, address: string, instance: string];
+
+/** Kept for those who come back to a run: its messages tell no address. */
+let lastStart: { requestId: string; target: Target } | undefined;
 
 const outside = (value: unknown, { min, max }: Bounds, problem: string) =>
     IsPresent(value) && !IsIntegerInRange(value, min, max) ? problem : '';
@@ -29,19 +38,35 @@ export function useBackupRestore(props: CommandPageProps) {
         mode: 'backup' as BackupRestoreMode,
         deviceInstance: '',
         password: '',
-        filePath: '',
         chunkBytes: '',
         ...NO_CONSENT,
     });
     const startError = ref('');
     let prefilled = '';
     const run = useProcedureRun({
-        onAdopt: ({ mode, deviceInstance, filePath }) => {
+        onAdopt: ({ mode, deviceInstance, filePath, requestId }) => {
             prefilled = String(deviceInstance);
-            Object.assign(form, { mode, deviceInstance: prefilled, filePath, ...NO_CONSENT });
+            Object.assign(form, { mode, deviceInstance: prefilled, ...NO_CONSENT });
+            const started = requestId === lastStart?.requestId ? lastStart.target : undefined;
+            file.value = { path: filePath, target: started ?? [target.value[0], '', prefilled] };
         },
     });
     const restoring = computed(() => form.mode === 'restore');
+
+    const destination = computed(() => DestinationKeyOf(props.parameterState));
+    const target = computed<Target>(() => [
+        textOf(NetworkSession.value),
+        networkKeyDecoder.GetNodeKey(textOf(ByAnyHub(destination.value))),
+        form.deviceInstance,
+    ]);
+    /** One to save to is for one device and one successful run: whatever came next would take the place of that backup. */
+    const file = shallowRef<{ path: string; target: Target }>();
+    const filePath = computed(() => {
+        if (!file.value) return '';
+        const { path, target: chosenFor } = file.value;
+        const isForThis = chosenFor.every((part, at) => part === '' || part === target.value[at]);
+        return restoring.value || run.isBusy.value || isForThis ? path : '';
+    });
 
     const errors = computed(() => ({
         deviceInstance: outside(
@@ -66,7 +91,7 @@ export function useBackupRestore(props: CommandPageProps) {
     const missing = computed(() =>
         [
             !form.deviceInstance && 'the device instance',
-            !form.filePath && (restoring.value ? 'the backup file' : 'where to save the backup'),
+            !filePath.value && (restoring.value ? 'the backup file' : 'where to save the backup'),
             restoring.value && !form.confirmRestore && 'confirmation that the configuration will be replaced',
         ].filter(Boolean),
     );
@@ -82,39 +107,43 @@ export function useBackupRestore(props: CommandPageProps) {
         if (run.isBusy.value || (form.deviceInstance !== '' && form.deviceInstance !== prefilled)) return;
         form.deviceInstance = prefilled = instance === false ? '' : String(instance);
     }
-    const destination = computed(() => DestinationKeyOf(props.parameterState));
     const chosenInstance = computed(() => networkKeyDecoder.GetDeviceInstance(destination.value));
     watch(chosenInstance, Prefill, { immediate: true });
 
-    TellWhileInUse(props, () => [{ ...form, deviceInstance: '' }, form.deviceInstance !== prefilled]);
+    TellWhileInUse(props, () => [{ ...form, deviceInstance: '' }, file.value?.path, form.deviceInstance !== prefilled]);
 
-    // A password is for one device too, and another device's backup must not land on the one just saved.
-    const addressOf = (key = '') => networkKeyDecoder.GetRouterNetworkKey(key);
-    watch([destination, () => form.deviceInstance], ([key, instance], [keyBefore, instanceBefore]) => {
+    watch(target, ([, address, instance], [, addressBefore, instanceBefore]) => {
         Object.assign(form, { ...NO_CONSENT, password: '' });
-        if (!restoring.value && run.status.value === 'succeeded') form.filePath = '';
         // The page itself goes on to the device that was chosen during a run, and names none once the network has been left.
-        const isElsewhere = addressOf(key) && addressOf(key) !== addressOf(keyBefore);
+        const isElsewhere = address !== '' && address !== addressBefore;
         if (isElsewhere || (instance !== instanceBefore && instance !== prefilled)) run.PutAway();
     });
 
     watch(run.isBusy, isBusy => {
         if (isBusy) return;
         form.confirmRestore = false;
+        if (!restoring.value && run.status.value === 'succeeded') file.value = undefined;
         // Another device may have been chosen during the run.
         Prefill(chosenInstance.value);
     });
 
     function SetMode(mode: BackupRestoreMode): void {
-        if (!run.isBusy.value && mode !== form.mode) Object.assign(form, { mode, filePath: '', ...NO_CONSENT });
+        if (run.isBusy.value || mode === form.mode) return;
+        Object.assign(form, { mode, ...NO_CONSENT });
+        file.value = undefined;
     }
 
     async function ChooseFile(): Promise<void> {
-        const defaultPath = `device-${form.deviceInstance || 'backup'}-backup.json`;
-        const filePath = await (restoring.value
+        const { mode, deviceInstance } = form;
+        const chosenFor = target.value;
+        const defaultPath = `device-${deviceInstance || 'backup'}-backup.json`;
+        const path = await (restoring.value
             ? FileDialogs.selectFile({ title: 'Choose backup to restore', buttonLabel: 'Choose', filters })
             : FileDialogs.saveFile({ title: 'Save backup', buttonLabel: 'Save', defaultPath, filters }));
-        if (filePath) Object.assign(form, { filePath, ...NO_CONSENT });
+        // The page could be used while the dialog was open.
+        if (!path || run.isBusy.value || mode !== form.mode) return;
+        Object.assign(form, NO_CONSENT);
+        file.value = { path, target: chosenFor };
     }
 
     function Start(): void {
@@ -127,11 +156,11 @@ export function useBackupRestore(props: CommandPageProps) {
             : "Couldn't build the device's address. Check the network target settings above.";
         if (!networkKey || startError.value) return;
 
-        const { mode, password, filePath, chunkBytes } = form;
+        const { mode, password, chunkBytes } = form;
         const { timeoutMs, retryCount } = props.parameterState;
         const requestId = props.generateRequestId();
         const parameters: BackupRestoreParameters = {
-            ...{ networkKey, mode, deviceInstance, password, filePath },
+            ...{ networkKey, mode, deviceInstance, password, filePath: filePath.value },
             ...(IsPresent(chunkBytes) && { chunkBytes: Number(chunkBytes) }),
             ...(IsPresent(timeoutMs) && { apduTimeoutMs: Number(timeoutMs) }),
             ...(IsPresent(retryCount) && { requestRetries: Number(retryCount) }),
@@ -139,9 +168,11 @@ export function useBackupRestore(props: CommandPageProps) {
             _meta: { reference: 'BackupRestore', requestId },
         };
         if (!SendBACnetAction(START, parameters, 'BackupRestore')) return void (startError.value = NOT_TAKEN);
+        lastStart = { requestId, target: target.value };
+        file.value = { path: filePath.value, target: target.value };
         run.Started({ requestId, networkKey }, mode, deviceInstance);
         props.registerSentRequest(props.commandName, requestId, START, { ...parameters, password: password && '••••' });
     }
 
-    return { form, run, restoring, errors, hint, canStart, startError, SetMode, ChooseFile, Start };
+    return { form, filePath, run, restoring, errors, hint, canStart, startError, SetMode, ChooseFile, Start };
 }
