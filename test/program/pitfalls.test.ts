@@ -17,7 +17,7 @@ it.runIf(canIsolate)('is led astray by no device that breaks the rules', async (
     for (const device of site.devices)
         device.traits.before = ({ service }) => void heard.get(device.self.get('object-name'))!.push(service);
     await main.getByRole('treeitem').filter({ hasText: 'West Enable' }).click();
-    await main.getByRole('navigation', { name: 'Selection' }).getByText('Network: 2002 MAC: 04').waitFor();
+    await main.getByRole('navigation', { name: 'Selection' }).getByText('Network: 2002 MAC: 0x04').waitFor();
     await main.getByRole('button', { name: 'On', exact: true }).click();
     await main.getByRole('alertdialog').getByRole('button', { name: 'Write' }).click();
     await until('the write has arrived', () => heard.get('Fan Coil West')!.includes('writeProperty'));

@@ -257,6 +257,8 @@ it("sums a device up, draws only the rows in view, and none behind an object's p
     expect(pane.view.find('table').exists()).toBe(false);
     await pane.view.get('nav a').trigger('click');
     expect(pane.view.emitted('select')).toEqual([[`${DEVICE}/0/1`], [DEVICE]]);
+    await pane.select('/IP/10.0.0.1:47808/2001/18/2101');
+    expect(pane.words('nav')).toBe('IP (10.0.0.1) Network: 2001 MAC: 0x18 Device: 2101');
 });
 
 it('draws a long page from its top in several frames, and to its end', async () => {
