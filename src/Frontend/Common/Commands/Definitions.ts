@@ -28,6 +28,8 @@ export interface FieldDefinition {
     /** The width that the value is narrowed to on the wire. */
     cWidth: CWidth | null;
     placeholder: string;
+    /** Stands beside the entry, also once that is filled. */
+    unit: string;
     helpText: string;
     visibleWhen: Condition | null;
     readOnlyReason: string | null;
@@ -205,6 +207,7 @@ export function createFieldDefinition(given: Given<FieldDefinition, 'key' | 'lab
         max: null,
         cWidth: null,
         placeholder: '',
+        unit: '',
         helpText: '',
         visibleWhen: null,
         readOnlyReason: null,

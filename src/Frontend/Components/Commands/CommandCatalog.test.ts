@@ -53,6 +53,13 @@ it('opens every page by its title', () => {
     expect(pages.map(({ title }) => found(title.toLowerCase()))).toEqual(pages.map(({ name }) => name));
 });
 
+it('says of a destination address that it is hex, also once it is filled', async () => {
+    const { window, press } = Open('SendReadProperty', { destinationNetwork: 7, destinationAddress: '10' });
+    await press('NPDU Routing');
+    const row = window.get('[data-field=destinationAddress]');
+    expect([row.get('input').element.value, row.get('.k-form-control').text()]).toEqual(['10', 'hex']);
+});
+
 it('names the known device whose address it was opened with', async () => {
     const placeholder = () =>
         Open('SendReadProperty').window.get('[data-field=destinationDevice] input').attributes('placeholder');

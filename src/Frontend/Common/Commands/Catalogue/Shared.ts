@@ -62,6 +62,7 @@ export const SHARED = F.DefineSections({
                 'destinationAddress',
                 'Destination Address',
                 7,
+                { unit: 'hex' },
                 F.optional,
                 F.preset(''),
                 F.example('e.g. 0A'),
