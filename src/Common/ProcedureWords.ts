@@ -13,8 +13,8 @@ const CERTIFICATE_WORK: Record<ScCertificateProcedure, string> = {
 };
 
 /**
- * "Device 1234 at 192.168.1.10:47808", with the route where there is one. By a hub the connection is the same for all: there a
- * device of unknown instance goes by its address.
+ * "Device 1234 at 192.168.1.10:47808", with the route where there is one. By a hub the connection is the same for all:
+ * there a device's own address stands with it, or in place of an unknown instance.
  */
 export function DeviceText(networkKey: string): string {
     const {
@@ -23,10 +23,10 @@ export function DeviceText(networkKey: string): string {
         destinationNetwork: network,
         destinationAddress,
     } = networkKeyDecoder.GetNetworkObject(networkKey);
-    const route =
-        network > 0 && network < GLOBAL_BROADCAST_NETWORK ? ` (network ${network}, address ${destinationAddress || ''})` : '';
-    const device = deviceInstance === false ? !route && destinationAddress : `Device ${deviceInstance}`;
-    return `${device ? `${device} at ` : ''}${connectionString || ''}${route}`;
+    const address = destinationAddress || '';
+    const route = network > 0 && network < GLOBAL_BROADCAST_NETWORK ? ` (network ${network}, address ${address})` : '';
+    if (deviceInstance === false) return `${!route && address ? `${address} at ` : ''}${connectionString || ''}${route}`;
+    return `Device ${deviceInstance} at ${connectionString || ''}${route || (address && ` (address ${address})`)}`;
 }
 
 export function CertifiedDevice({ networkKey }: ScCertificateProgressMessage): string {

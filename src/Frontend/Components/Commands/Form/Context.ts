@@ -63,11 +63,12 @@ export function ShownContext(context: CommandForm | undefined, form: CommandForm
 export function ContextChips({ page, form }: PageState, node: CommandForm | undefined): Chip[] {
     if (!page.sections.includes('networkTarget')) return [];
     const context = ShownContext(node, form) ?? {};
+    const routed = FormatDestination(context.destinationNetwork, context.destinationAddress);
     const namesObject = !page.customPageComponent && context.objectType !== OBJECT_TYPE.DEVICE;
     return WithoutEmptyChips({
         Network: NetworkOf(context.networkType)?.label,
         Connection: context.connectionString,
-        'Routed to': FormatDestination(context.destinationNetwork, context.destinationAddress),
+        ...(routed ? { 'Routed to': routed } : { Address: context.destinationAddress || '' }),
         Device: context.deviceInstance,
         Object: namesObject ? FormatObjectContext(context.objectType, context.objectInstance) : '',
     });

@@ -50,7 +50,11 @@ export function ListedDevices() {
     const devices = GetDiscoveredDevices().map(device => ({
         value: device.networkKey,
         label: device.name,
-        note: FormatDestination(device.destinationNetwork, device.destinationAddress) || device.connectionString,
+        // By a hub the connection is the same for all of them.
+        note:
+            FormatDestination(device.destinationNetwork, device.destinationAddress) ||
+            device.destinationAddress ||
+            device.connectionString,
         networkType: device.networkType,
         isRouted: device.destinationNetwork > 0,
     }));

@@ -27,7 +27,7 @@ function routingOf(state: PageState): Record<string, string> {
     const { destinationNetwork, destinationAddress } = networkKeyDecoder.GetNetworkObject(target.key);
     if (destinationNetwork === GLOBAL_BROADCAST_NETWORK) return { Destination: 'All networks (65535)' };
     const routed = FormatDestination(destinationNetwork, destinationAddress || '');
-    return routed ? { 'Routed to': routed } : { Destination: 'Local network' };
+    return routed ? { 'Routed to': routed } : { Destination: destinationAddress || 'Local network' };
 }
 
 /** The sections that fold, each with what its heading says meanwhile. */

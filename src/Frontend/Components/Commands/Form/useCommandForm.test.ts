@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import { effectScope, nextTick, shallowRef } from 'vue';
 import { PropertyValue, any } from '../../../../../test/Packets';
 import { EncodeConnectionString, networkKeyDecoder } from '../../../../Common/NetworkKey';
+import { DeviceText } from '../../../../Common/ProcedureWords';
 import { FakeBridge } from '../../../bridge/testing';
 import {
     ByAnyHub,
@@ -16,8 +17,10 @@ import { deviceTree } from '../../../stores/DeviceTreeDatabase';
 import { propertyMap } from '../../../stores/PropertyMap';
 import { BuildNetworkKey } from '../Pages/PageDestination';
 import { BuildPayload } from '../Sending/CommandSending';
+import { DestinationText } from '../Results/RequestText';
 import { ContextChips, type OpeningOptions } from './Context';
 import { BuildDefaultRow } from './DefaultForm';
+import { ListedDevices } from './FieldPresentation';
 import { DescribeFieldProblems, GetFieldValidationError, IsFieldDisabled } from './FieldRules';
 import { GetCommandFacts, GetSectionSummaryChips } from './Summaries';
 import { useCommandForm } from './useCommandForm';
@@ -425,6 +428,23 @@ it('takes no date that BACnet has no year for', () => {
     for (const [key, value] of Object.entries({ useSystemTime: false, date: '2200-01-01', time: '10:00' }))
         window.SetField(key, value);
     expect(window.problem()).toBe('Fix invalid fields: Date');
+});
+
+it.each([
+    ['0/0A2F14010002', '0A2F14010002', 'MAC 0A2F14010002', '(address 0A2F14010002)'],
+    ['7/18', '7 / 18', 'network 7 / 18', '(network 7, address 18)'],
+])('tells a device at a hub by its address from one of the same number, wherever it is named: %s', (place, ...named) => {
+    ActiveNetworkType.value = 'SC';
+    const key = `${ON_HUB.slice(0, ON_HUB.indexOf('/0/'))}/${place}/5001`;
+    deviceTree.InsertDevice(key, 5001);
+    const { SetField, state, opening } = Open(ON_HUB, 'SendGetAlarmSummary');
+    SetField('destinationDevice', key);
+    const [address, onCard, inText] = named;
+    expect(ListedDevices().find(({ value }) => value === key)?.note).toBe(address);
+    for (const chips of [ContextChips(state(), opening.value.context), GetSectionSummaryChips('npduRouting', state())])
+        expect(chips.map(({ value }) => value)).toContain(address);
+    expect(DestinationText({ networkKey: key })).toBe(`to device 5001 at wss://10.0.0.2:4443/, ${onCard}`);
+    expect(DeviceText(key)).toBe(`Device 5001 at wss://10.0.0.2:4443/ ${inText}`);
 });
 
 it('names no device at the top once its broadcast is switched on, on BACnet/SC too', () => {

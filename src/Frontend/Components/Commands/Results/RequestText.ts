@@ -23,9 +23,9 @@ export function DestinationText({ networkKey, broadcast }: TaskParameters): stri
     if (!connectionString) return '';
     const network = NetworkText(networkKey);
     // By a hub the connection is the same for all of them.
-    const address = !broadcast && !network && destinationAddress;
-    const device = deviceInstance === false ? address : `device ${deviceInstance}`;
-    return Join([`to ${device ? `${device} at ` : ''}${connectionString}`, network]);
+    const address = (!broadcast && !network && destinationAddress) || '';
+    if (deviceInstance === false) return Join([`to ${address && `${address} at `}${connectionString}`, network]);
+    return Join([`to device ${deviceInstance} at ${connectionString}`, network || Labelled('MAC', address)]);
 }
 
 const OBJECT_STEMS = ['object', 'monitoredObject', 'eventObject'];
