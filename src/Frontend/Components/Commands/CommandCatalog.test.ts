@@ -527,6 +527,20 @@ it('sends what was gathered or only typed for a device to no other that was chos
     ]);
 });
 
+it('sends what was corrected at once, and the same again not even when it was answered', async () => {
+    const { host, window, press, button, tasks } = Open('SendDeleteObject', { objectType: 2, objectInstance: 5 });
+    await press('Send request');
+    const [{ action, parameters } = expect.fail()] = tasks();
+    const result = { requestId: parameters._meta!.requestId!, action, ok: true, outcome: 'sent', timeStamp: '' } as const;
+    host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, result);
+    await flushPromises();
+    await press('Sending…');
+    expect(tasks()).toHaveLength(1);
+    await window.get('[data-field=objectInstance] input').setValue('6');
+    await press('Send request');
+    expect([tasks().length, button('Sending…').attributes('aria-busy')]).toEqual([2, 'true']);
+});
+
 it('names the object on the card of a request about it', async () => {
     const { window, press } = Open('SendDeleteObject', { objectType: 2, objectInstance: 5 });
     await press('Send request');
@@ -546,7 +560,6 @@ it('reads a device that is set to single reads singly, unless the page says othe
     await instance?.setValue('3');
     await window.get('form').trigger('submit');
     await press('Send request');
-    vi.advanceTimersByTime(1000);
     await window.getComponent({ name: 'ListToSend' }).setValue('multiple', 'serviceMode');
     await press('Send request');
     expect(tasks().map(({ parameters }) => [parameters.networkKey, parameters.readMode, parameters.serviceMode])).toEqual([

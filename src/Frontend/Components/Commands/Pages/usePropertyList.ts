@@ -18,7 +18,11 @@ export function usePropertyList<Row extends PropertyTarget>(props: CommandPagePr
     const rows = shallowRef<Listed<Row>[]>([]);
     const serviceMode = ref<ServiceMode>('auto');
     const sendError = ref('');
-    const { locked, Run, Release } = useSendLock();
+    const { locked, Run, Release } = useSendLock(() => [
+        props.parameterState,
+        serviceMode.value,
+        rows.value.length > 0 ? rows.value : entry.value,
+    ]);
     const chosenMode = computed(() => (serviceMode.value === 'auto' ? {} : { serviceMode: serviceMode.value }));
     let lastId = 0;
     let isUnsent = false;

@@ -1,26 +1,37 @@
-import { onScopeDispose, ref } from 'vue';
+import { computed, onScopeDispose, shallowRef } from 'vue';
 
-export const SEND_LOCK_MS = 1000;
+const SEND_LOCK_MS = 1000;
 
-/** One send for one click, however it bounces. */
-export function useSendLock(holdMs = SEND_LOCK_MS) {
-    const locked = ref(false);
+/**
+ * One send for one press, however it bounces. `request`: what its user has entered. Once that differs from what was sent, the next
+ * press means another request.
+ */
+export function useSendLock(request: () => unknown = () => '') {
+    const asText = () => JSON.stringify(request());
+    const sent = shallowRef<string>();
+    const locked = computed(() => sent.value !== undefined && sent.value === asText());
     let timer: ReturnType<typeof setTimeout> | undefined;
 
     function Release(): void {
         clearTimeout(timer);
-        locked.value = false;
+        sent.value = undefined;
     }
 
-    /** False: the lock is held, and nothing was sent. */
+    /** For a second: also when what is pressed has moved, and the next press may be meant for something else. */
+    function Hold(): void {
+        clearTimeout(timer);
+        sent.value = asText();
+        timer = setTimeout(Release, SEND_LOCK_MS);
+    }
+
+    /** False: nothing was sent. */
     function Run(send: () => void): boolean {
         if (locked.value) return false;
-        locked.value = true;
-        timer = setTimeout(Release, holdMs);
+        Hold();
         send();
         return true;
     }
 
     onScopeDispose(Release);
-    return { locked, Run, Release };
+    return { locked, Hold, Run, Release };
 }
