@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { canIsolate, StartProgram, until } from '.';
 import { Analog, PlayedFile, RecordValue } from '../site';
+import { OpenCommands } from './CommandsWindow';
 
 /** Types each text, then presses the keys that follow it in the list. */
 async function typeIn({ keyboard }: Page, ...steps: (string | string[])[]): Promise<void> {
@@ -12,7 +13,7 @@ async function typeIn({ keyboard }: Page, ...steps: (string | string[])[]): Prom
     }
 }
 
-/** A send locks the button for a second, and what is pressed in that time sends nothing. */
+/** The same request goes out again only after a second. */
 const canSendAgain = (main: Page) => main.getByRole('button', { name: /^Send request/ }).waitFor();
 
 it.runIf(canIsolate)(
@@ -153,3 +154,48 @@ it.runIf(canIsolate)('keeps the refusal among single writes, saves what was read
     expect(await main.getByRole('table', { name: 'List to send' }).getByRole('row').count()).toBe(3);
     expect(program.consoleProblems).toEqual([]);
 });
+
+it.runIf(canIsolate)(
+    'writes once for each press that is meant, however fast they come, and not for a key that wakes the screen',
+    async () => {
+        const objects = [1, 2, 3, 4, 5].map(instance => Analog(`analog-output ${instance}`, `Valve ${instance}`, 0, 'percent'));
+        const program = await StartProgram({ devices: [{ instance: 7, objects }] });
+        const { main, site } = program;
+        const { page, open, type } = await OpenCommands(program);
+        const send = page.getByRole('button', { name: /^Send(ing| request)/ });
+        const instance = page.getByLabel('Object instance', { exact: true });
+        const written = () => site.asked('writeProperty').map(({ request }) => request.objectIdentifier.instance);
+        const pass = (ms: number) =>
+            main.evaluate(by => {
+                const before = Date.now;
+                Date.now = () => before() + by;
+            }, ms);
+
+        await open('Write Property');
+        await type({ 'Connection String': site.device(7).address, 'Object type': 'Analog Output', Property: 'Present Value' });
+        await type({ 'Data type': 'Null', Priority: '8' });
+        for (const number of ['1', '2', '3']) {
+            await instance.fill(number);
+            await main.keyboard.press('Enter');
+            await main.keyboard.press('Enter');
+        }
+        await instance.fill('4');
+        await send.dblclick();
+        await until('the releases', () => written().length >= 4);
+
+        await canSendAgain(main);
+        for (const button of [send, page.getByRole('button', { name: 'Send again' }).first()]) {
+            const before = written().length;
+            await button.focus();
+            await pass(60_000);
+            await main.keyboard.press('Space');
+            await page.getByText('Nothing was sent. Press again').waitFor();
+            await main.keyboard.press('Space');
+            await pass(1000);
+            await main.keyboard.press('Space');
+            await until('the press that is meant', () => written().length > before);
+        }
+        expect(written()).toEqual([1, 2, 3, 4, 4, 4]);
+        expect(program.consoleProblems).toEqual([]);
+    },
+);

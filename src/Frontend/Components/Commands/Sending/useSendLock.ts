@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, shallowRef } from 'vue';
+import { useStrayKeys } from './StrayKeys';
 
 const SEND_LOCK_MS = 1000;
 
@@ -7,6 +8,7 @@ const SEND_LOCK_MS = 1000;
  * press means another request.
  */
 export function useSendLock(request: () => unknown = () => '') {
+    const { isPressRefused, RefusesPress } = useStrayKeys();
     const asText = () => JSON.stringify(request());
     const sent = shallowRef<string>();
     const locked = computed(() => sent.value !== undefined && sent.value === asText());
@@ -26,12 +28,12 @@ export function useSendLock(request: () => unknown = () => '') {
 
     /** False: nothing was sent. */
     function Run(send: () => void): boolean {
-        if (locked.value) return false;
+        if (locked.value || RefusesPress()) return false;
         Hold();
         send();
         return true;
     }
 
     onScopeDispose(Release);
-    return { locked, Hold, Run, Release };
+    return { locked, isPressRefused, Hold, Run, Release };
 }
