@@ -171,6 +171,50 @@ test('a double click on an entry presses nothing of what its list or menu has co
     expect(await state()).toMatchObject({ presses: 1, direction: 'in', property: 86 });
 });
 
+test('a double click is for the text field that it begins in, whatever has moved meanwhile', async () => {
+    await button('Connect').click();
+    const field = (name: string) => page.getByLabel(name, { exact: true });
+    /** All of them at one place of the screen. Answers what stands in the field once a letter was typed. */
+    async function typeAfterClicks(name: string, meanwhile?: () => Promise<unknown>, clicks = 2): Promise<string> {
+        const { x, y, height } = (await field(name).boundingBox())!;
+        await page.mouse.move(x + 12, y + height / 2);
+        for (let clickCount = 1; clickCount <= clicks; clickCount++) {
+            await page.mouse.down({ clickCount });
+            await page.mouse.up({ clickCount });
+            if (clickCount === 1) await meanwhile?.();
+        }
+        await press('7');
+        return field(name).inputValue();
+    }
+    const push = (pixels: number) => () =>
+        page.locator('#form').evaluate((form, top) => (form.style.paddingTop = `${top}px`), pixels);
+    const click = (name: string) => () => button(name).evaluate((control: HTMLElement) => control.click());
+    for (const [what, left, meanwhile, clicks] of [
+        ['nothing', '7 air'],
+        ['nothing, at three clicks', '7', undefined, 3],
+        ['less than its height', '7', push(5)],
+        ['far down', '7', push(90)],
+        ['far up, at three clicks', '7', push(0), 3],
+        ['other things, and they say so', '7 air', click('Find 999')],
+        ['a dialog, over it', 'supply air', click('Remove')],
+    ] as const) {
+        await field('Filter').fill('supply air');
+        expect(await typeAfterClicks('Filter', meanwhile, clicks), what).toBe(left);
+    }
+    await hasFocus(button('Cancel'));
+    await press('Escape');
+
+    // Above it is a list that opens when it is pressed.
+    expect(await typeAfterClicks('Property', push(34))).toBe('7');
+    await press('Escape');
+    // The first half leaves a text that is held, and a line says so from then on. The list of that text doesn't reach as far.
+    await field('Password').evaluate(input => (input.closest<HTMLElement>('.k-form-row')!.style.marginTop = '130px'));
+    await field('Password').fill('old one');
+    await field('Device').fill('12');
+    expect(await typeAfterClicks('Password')).toBe('7');
+    expect(await field('Device').inputValue()).toBe('12');
+});
+
 test('typed text in a list is settled, or nothing is sent until it is', async () => {
     const device = page.getByLabel('Device', { exact: true });
     const ways = {
