@@ -298,6 +298,28 @@ describe('mouse and keys', () => {
         await until('the first entry ran', () => chosen[0] === 'settings');
     });
 
+    it('undo and redo what was typed into the field that has the focus, and nothing else', async () => {
+        const { window, keyboard, holds } = await openWithField();
+        keyboard.press('f');
+        await holds("field.value === 'f'");
+        await window.evaluate("document.body.append(other = document.createElement('input')); other.focus()");
+        for (const keys of [['q'], ['Control', 'z'], ['Control', 'z'], ['f'], ['q']] as const) keyboard.press(...keys);
+        await holds("other.value === 'fq' && field.value === 'f'");
+
+        await window.evaluate('field.focus()');
+        keyboard.press('Control', 'z');
+        await holds("field.value === ''");
+        keyboard.press('Control', 'Shift', 'z');
+        await holds("field.value === 'f' && other.value === 'fq'");
+
+        // The browser would put the deleted text behind the new one.
+        keyboard.press('Backspace');
+        await holds("field.value === ''");
+        await window.evaluate("field.value = '5'");
+        for (const keys of [['Control', 'z'], ['q']] as const) keyboard.press(...keys);
+        await holds("field.value === '5q'");
+    });
+
     it("copy and paste through the text field's own menu", async () => {
         const { window, keyboard, click, holds } = await openWithField();
         await window.evaluate("field.value = 'AHU'; field.select()");

@@ -7,6 +7,7 @@ import { guardKeys } from './Page/Keys';
 import { drawMenuBar } from './Page/MenuBar';
 import { shellChannel, type PageSetup, type Tell } from './Page/Setup';
 import { replaceContextMenu } from './Page/TextMenu';
+import { guardUndo } from './Page/Undo';
 
 declare const shellSetup: PageSetup;
 
@@ -25,6 +26,7 @@ function start(setup: PageSetup, post: (text: string) => void): void {
     guardNavigation(tell);
     guardPointer();
     guardKeys(setup.accelerators, tell);
+    guardUndo();
     replaceContextMenu(tell);
     reportPermissions(tell);
     reportState(tell, setup.least);

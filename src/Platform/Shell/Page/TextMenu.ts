@@ -1,11 +1,6 @@
 import { announce, menuHost, MenuList, swallow, type MenuEntry } from './MenuList';
 import type { EditCommand, Tell } from './Setup';
-
-type TextField = HTMLInputElement | HTMLTextAreaElement;
-
-const typed = new Set(['textarea', 'text', 'search', 'password', 'number', 'email', 'url', 'tel']);
-const isTextField = (target: unknown): target is TextField =>
-    (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) && typed.has(target.type) && !target.disabled;
+import { isTextField, type TextField } from './TextFields';
 
 function entriesFor(field: TextField, tell: Tell): (MenuEntry | 'separator')[] {
     const canCopy = field.type !== 'password' && String(getSelection()) !== '';
