@@ -247,6 +247,24 @@ it('is renewed for another address as soon as the device has room for it, and as
     expect(client.site.asked('subscribeCov').length).toBeLessThan(15);
 });
 
+it("gets back all of its subscriptions from a device whose table is full of those for this computer's earlier address", async () => {
+    const { client, device, list, command, subscribe } = await start();
+    const lifetimes = [100, 400, 600];
+    for (const [at, lifetime] of lifetimes.entries()) await subscribe({ subscriberProcessIdentifier: at + 1, lifetime });
+    for (const { id } of list()) command({ command: 'autoRenew', id, autoRenew: true });
+    device.traits.before = ({ service, from, request }) => {
+        if (service !== 'subscribeCov') return;
+        const others = SubscriptionsOf(device).filter(
+            ({ peer, process }) => peer.address !== from || process !== request.subscriberProcessIdentifier,
+        );
+        if (others.length >= lifetimes.length) throw new Refusal('resources', 'no-space-to-add-list-element');
+    };
+    await client.adapter.moveTo('10.47.0.3:47808');
+    await client.run(700_000);
+    expect(list()).toMatchObject(lifetimes.map(() => ({ status: 'active', autoRenew: true })));
+    expect(new Set(SubscriptionsOf(device).map(({ process }) => process)).size).toBe(lifetimes.length);
+});
+
 it('sends its list a few times a second under a flood of notifications', async () => {
     const { client, device, list, subscribe } = await start();
     await subscribe();

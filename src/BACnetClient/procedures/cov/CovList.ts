@@ -10,7 +10,7 @@ import type { Clock } from '../../contracts';
 import { TimeStampOf } from '../../contracts';
 import { GetNodeKey, GetStationKey } from '../../scheduling/Stations';
 import type { ConfirmedReply } from '../replies/ConfirmedReplies';
-import { DescribeReply, IsBusy, ToConfirmedReply } from '../replies/ConfirmedReplies';
+import { DescribeReply, IsBusy, IsError, ToConfirmedReply } from '../replies/ConfirmedReplies';
 import type { CovRequest, CovTerms } from './CovRequests';
 import { CovRequestOf } from './CovRequests';
 
@@ -39,6 +39,10 @@ const IsRestartNotification = (notification: PacketNode | undefined): boolean =>
     ListOf(notification, 'ListOfValues', 'PropertyValue').some(
         value => NumberOf(value, 'PropertyIdentifier') === PROPERTY.TIME_OF_DEVICE_RESTART,
     );
+
+/** It may have some again as soon as another subscription ends, such as one for an earlier address of ours. */
+const HasNoRoom = (reply: ConfirmedReply): boolean =>
+    (reply.kind === 'error' && reply.errorClass === 'resources') || IsError(reply, 'covSubscriptionFailed');
 
 /** What has become of each subscription that we have asked for. A device drops one without a word when its lifetime is over. */
 export class CovList {
@@ -208,15 +212,12 @@ export class CovList {
     private afterRefusal(entry: CovSubscription, { purpose }: CovRequest, reply: ConfirmedReply): Partial<CovSubscription> {
         const detail = `${purpose === 'renewal' ? 'The renewal was refused. ' : ''}${DescribeReply(reply)}`;
         logger.warn(`COV subscription ${entry.id}: ${detail}`);
-        const isBusy = IsBusy(reply);
-        const isHeld = this.isHeld(entry);
-        // It may have room for no other until the one for our earlier address has ended.
-        const isAstray = isHeld && entry.status === 'expired';
-        if (isBusy || isAstray) this.pauses.set(entry, this.clock.elapsed() + this.busyPause(entry));
-        if (isHeld) return { ...this.agreed.get(entry), status: isAstray ? 'expired' : 'active', detail, renewing: false };
+        const mayChange = IsBusy(reply) || (entry.autoRenew && HasNoRoom(reply));
+        if (mayChange) this.pauses.set(entry, this.clock.elapsed() + this.busyPause(entry));
+        if (this.isHeld(entry)) return { ...this.agreed.get(entry), status: 'active', detail, renewing: false };
         // What a device has had no time for counts as unanswered.
         const unanswered = entry.status === 'sent' ? 'noReply' : entry.status;
-        return { status: isBusy ? unanswered : 'refused', detail, renewing: false };
+        return { status: mayChange ? unanswered : 'refused', detail, renewing: false };
     }
 
     private busyPause(entry: CovSubscription): number {

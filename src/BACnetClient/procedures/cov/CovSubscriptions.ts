@@ -101,7 +101,7 @@ export function CreateCovSubscriptions(
         const astray = list
             .Astray()
             .filter(entry => entry.status === 'active' && IsRenewed(entry) && !entry.renewing && !isWithoutLink(entry));
-        for (const entry of astray) Object.assign(entry, { status: 'expired', detail: "This computer's address has changed." });
+        for (const entry of astray) list.Expire(entry, "This computer's address has changed.");
         if (hasMoved || over.length + astray.length > 0) Publish();
         for (const entry of all())
             if (isRenewalDue(entry, list.TimeLeft(entry)) && !list.IsPaused(entry) && !isWithoutLink(entry)) SendRenewal(entry);
