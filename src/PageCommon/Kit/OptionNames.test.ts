@@ -12,6 +12,7 @@ const options = [
     { label: 'Priority (86)', disabled: true },
     { label: 'Analog Input 3 (Supply)' },
     { label: 'Analog Input 4 (Zone temperature) on device 8, read every 10 s' },
+    { label: 'Analog Value (19)', names: ['AV'] },
 ].map((option, value) => ({ ...option, value }));
 
 it.each([
@@ -21,10 +22,11 @@ it.each([
     ],
     ['names', { 'pump (2)': 0, 'boiler [east]': 1, 'present value': 6, supply: 8, 'zone temperature': 9 }],
     ['numbers', { '5': 0, '12': 1, '4001': 5, '85': 6 }],
+    ['further names', { av: 10, ' AV ': 10 }],
     ['IP addresses', { '10.91.0.12': 0, '10.91.0.12:47808': 0, '10.91.0.13': 1 }],
     [
         'no single entry',
-        ['', '1', '2', '3', '47808', '.*', 'pump', 'present', '7', 'fan', '7 - fan', '10.91.0', '10.91.0.1', '86'],
+        ['', '1', '2', '3', '47808', '.*', 'pump', 'present', '7', 'fan', '7 - fan', '10.91.0', '10.91.0.1', '86', 'a', 'ave'],
     ],
 ])('knows entries by %s', (_, named) => {
     const expected = Array.isArray(named) ? Object.fromEntries(named.map(text => [text, undefined])) : named;

@@ -26,13 +26,14 @@ function labelsNamedBy(plain: string): RegExp {
     return new RegExp(`^\\s*(?:${forms.join('|')})\\s*$`);
 }
 
-/** Tells of an entry whether a text names it in full: by its label, given in small letters, or by the IP address beside that. */
-function namedBy(plain: string): (label: string, note?: string) => boolean {
+/** Tells of an entry whether a text names it in full: by its label, by one of its further names, or by the IP address beside them. */
+function namedBy(plain: string): (option: Option<unknown>) => boolean {
     if (!plain) return () => false;
     const labels = labelsNamedBy(plain);
     const isBeside = (note: string) => note.split(' ').some(part => [part, part.replace(/:\d+$/, '')].includes(plain));
     const isAddress = IP_ADDRESS.test(plain);
-    return (label, note = '') => labels.test(label) || (isAddress && isBeside(note));
+    return ({ label, note = '', names = [] }) =>
+        labels.test(label.toLowerCase()) || names.some(name => name.toLowerCase() === plain) || (isAddress && isBeside(note));
 }
 
 /**
@@ -77,10 +78,11 @@ function fitOf(plain: string): (option: Option<unknown>) => Fit | undefined {
     const hasLetter = /\p{L}/u.test(plain);
     const held = hasLetter && !/\p{N}/u.test(plain) ? Fit.Holds : Fit.Listed;
 
-    return ({ label: shown, note = '', value, isOtherWay }) => {
+    return option => {
+        if (isNamed(option)) return Fit.Named;
+        const { label: shown, note = '', value, isOtherWay } = option;
         const label = shown.toLowerCase();
         const isHeld = (place: string) => pieces.every(piece => place.includes(piece));
-        if (isNamed(label, note)) return Fit.Named;
         if (isOtherWay || IsNone(value)) return isHeld(label) ? Fit.Listed : undefined;
         if (parts.every(part => label.includes(part))) {
             if (hasLetter) {
@@ -125,7 +127,6 @@ export function FittingOptions<Value>(
 
 /** The one entry that a text names. One that merely holds the text may be another device, and of two nobody knows which is meant. */
 export function NamedOption<Value>(options: readonly Option<Value>[], text: string): Option<Value> | undefined {
-    const isNamed = namedBy(PlainText(text));
-    const named = options.filter(({ label, note }) => isNamed(label.toLowerCase(), note));
+    const named = options.filter(namedBy(PlainText(text)));
     return named.length === 1 && !named[0]?.disabled ? named[0] : undefined;
 }

@@ -21,6 +21,8 @@ export interface Option<Value> {
     label: string;
     /** Muted text beside or under the label, such as the number of a property. */
     note?: string;
+    /** Further names, such as an abbreviation: typed in full, each of them names this option too. */
+    names?: readonly string[];
     icon?: Component;
     tip?: string;
     disabled?: boolean;

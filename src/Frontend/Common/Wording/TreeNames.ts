@@ -27,6 +27,10 @@ export function GetFormattedObjectTypeName(objectType: NumberOrText): string {
     return text;
 }
 
+/** What the tree calls a type names it in a list of types too. A lone letter doesn't: it may be the first of any name. */
+export const TypedAbbreviations = (typeName: string): string[] =>
+    [OBJECT_TYPE_ABBREVIATIONS.get(typeName) ?? ''].filter(({ length }) => length > 1);
+
 export const NumberedName = (instance: NumberOrText, name = ''): string =>
     name === '' ? String(instance) : `${instance} - ${name}`;
 

@@ -4,6 +4,7 @@ import type { FieldWidth, Option } from '../../../../PageCommon/Kit';
 import { BACnetEnumerations } from '../../../bridge';
 import type { CommandForm, FieldDefinition } from '../../../Common/Commands';
 import { FormatBACnetName } from '../../../Common/Wording/BACnetName';
+import { TypedAbbreviations } from '../../../Common/Wording/TreeNames';
 import { textOf } from '../../../Common/Wording/Words';
 import { LocalDeviceInstances } from '../../../stores/Brindor';
 import { deviceTree } from '../../../stores/DeviceTreeDatabase';
@@ -17,13 +18,18 @@ export const NumberedOption = (number: number | string, name: string): Option<st
 });
 
 const PROPERTIES = 'BACnetPropertyIdentifier';
+const OBJECT_TYPES = 'BACnetObjectType';
 
 /** Kept, as a list of 256 rows asks for the same 500 names in every row. */
 const enumerationOptions = new WeakMap<object, Option<string>[]>();
 
 export function GetEnumerationOptions(enumName: string): Option<string>[] {
     const names = BACnetEnumerations.GetEnumerationObjectByName(enumName) || {};
-    const options = enumerationOptions.get(names) ?? Object.entries(names).map(([number, name]) => NumberedOption(number, name));
+    const optionOf = ([number, name]: [string, string]): Option<string> => ({
+        ...NumberedOption(number, name),
+        ...(enumName === OBJECT_TYPES && { names: TypedAbbreviations(name) }),
+    });
+    const options = enumerationOptions.get(names) ?? Object.entries(names).map(optionOf);
     enumerationOptions.set(names, options);
     return options;
 }

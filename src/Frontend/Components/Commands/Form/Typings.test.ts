@@ -88,7 +88,11 @@ it.each<[string, () => Options, Record<string, string>]>([
             'multi v, multi-state v': 'Multi-state Value (19)',
             'trend log': 'Trend Log (20)',
             dev: 'Device (8)',
-            'analog, binary, value, input, analog input 3, 999': '',
+            'av, AV': 'Analog Value (2)',
+            ave: 'Averaging (18)',
+            bi: 'Binary Input (3)',
+            msv: 'Multi-state Value (19)',
+            'd, a, analog, binary, value, input, analog input 3, 999': '',
         },
     ],
     [
