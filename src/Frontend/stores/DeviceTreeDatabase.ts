@@ -213,8 +213,10 @@ export class DeviceTreeDatabase {
     NoteHeard(networkKey: string): void {
         const device = this.find(networkKey);
         if (!device) return;
-        device.heardIn = NetworkSession.value;
         this.missing.delete(device._meta.path);
+        if (device.heardIn === NetworkSession.value) return;
+        device.heardIn = NetworkSession.value;
+        this.changed(device._meta.deviceInstance);
     }
 
     /** Of devices that wrongly share an instance: the addresses of all of them. */

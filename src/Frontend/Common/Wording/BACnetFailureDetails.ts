@@ -1,4 +1,5 @@
 import { Member, type PacketNode, type Pdu } from '../../../Common/Packet';
+import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import type { NumberOrText, PropertyElement } from '../../../Common/Tasks';
 import { BACnetEnumerations } from '../../bridge';
 import { ComplexErrorFields, FindBACnetError } from './BACnetErrorParts';
@@ -16,6 +17,7 @@ type Section = [heading: string, items: Item[]];
 const TIMED_OUT = 'Confirmed request timed out — no response received from the device.';
 const TIMEOUT_ADVICE =
     'Check that the device is switched on and can be reached, and before you repeat a write or a command, whether it took effect.';
+const NO_ANSWER = 'No answer came. ';
 const MEANING = 'What this means';
 const WHY = 'Why';
 const AGE = 'Age at expiry';
@@ -95,9 +97,18 @@ function replySection({ payload, explanation }: FailureNotice): Section | undefi
 
 /** What a failure means, and what to do about it. */
 export function ExplainFailure(notice: FailureNotice): string {
-    if (notice._synthetic === 'timeout') return notice.explanation ?? `No answer came. ${TIMEOUT_ADVICE}`;
+    if (notice._synthetic === 'timeout') return notice.explanation ?? NO_ANSWER + TIMEOUT_ADVICE;
     const [, items = []] = replySection(notice) ?? [];
     return FormatRequestPropertyField(items.find(([label]) => label === MEANING || label === WHY)?.[1]);
+}
+
+/** Gives the notice of a device's silence other advice, in its details too. One that has a reason to tell stays as it is. */
+export function AdviseOnSilence(record: NotificationRecord, advice = TIMEOUT_ADVICE): NotificationRecord {
+    const { advice: before = '', fullDescription = '' } = record;
+    const wanted = NO_ANSWER + advice;
+    if (!before.startsWith(NO_ANSWER) || before === wanted) return record;
+    const old = EscapeHtml(before.slice(NO_ANSWER.length));
+    return { ...record, advice: wanted, fullDescription: fullDescription.replace(old, () => EscapeHtml(advice)) };
 }
 
 const requestSection = (notice: FailureNotice): Section => [

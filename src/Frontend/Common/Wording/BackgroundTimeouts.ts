@@ -14,9 +14,16 @@ const BACKGROUND_FAILURE_PREFIX = 'background-failure:';
 const BACKGROUND_TIMEOUT_PREFIX = 'background-timeout:';
 const RENEWAL_TIMEOUT_PREFIX = 'renewal-timeout:';
 
+const SILENCE_PREFIXES = [BACKGROUND_TIMEOUT_PREFIX, RENEWAL_TIMEOUT_PREFIX];
+
 /** Of the notifications that say that a device is silent: of its background reads, and of the renewals. */
-export const SilenceNames = (deviceKey: string): string[] =>
-    [BACKGROUND_TIMEOUT_PREFIX, RENEWAL_TIMEOUT_PREFIX].map(prefix => prefix + deviceKey);
+export const SilenceNames = (deviceKey: string): string[] => SILENCE_PREFIXES.map(prefix => prefix + deviceKey);
+
+/** The device that such a notification speaks of; undefined for any other. */
+export function SilentDeviceOf(name: string): string | undefined {
+    const prefix = SILENCE_PREFIXES.find(each => name.startsWith(each));
+    return prefix && name.slice(prefix.length);
+}
 
 export const RequestOrigin = ({ requestData }: Notice): TaskOrigin | undefined => requestData?.parameters?._meta?.origin;
 
@@ -46,8 +53,7 @@ export function BackgroundTimeoutNotificationName(
 }
 
 /** Whether it blames a device of an MS/TP trunk for its silence. */
-export const IsTrunkTimeout = (name: string): boolean =>
-    [BACKGROUND_TIMEOUT_PREFIX, RENEWAL_TIMEOUT_PREFIX].some(prefix => name.startsWith(`${prefix}/MSTP/`));
+export const IsTrunkTimeout = (name: string): boolean => SilentDeviceOf(name)?.startsWith('/MSTP/') ?? false;
 
 const renewals = (count: number) => Plural(count, 'renewal');
 const backgroundReads = (count: number) => Plural(count, 'background read');
@@ -71,6 +77,15 @@ export const ReplacedHeading = (deviceLabel: string): string =>
     `${deviceLabel} isn't answering: another device replies at its address`;
 export const REPLACED_ADVICE =
     'What is read or written under its name goes to that device. Choose Clear Network Tree and scan again.';
+
+/** A cleared tree has forgotten the device's old address. What the notice `name` tells of still asks there. */
+export function MovedAdvice(name: string, device: number | false, place: string, isInTree: boolean): string {
+    const anew = name.startsWith(RENEWAL_TIMEOUT_PREFIX)
+        ? 'subscribe to its objects anew'
+        : 'remove its objects from the Monitor List and add them anew';
+    const steps = isInTree ? `choose Clear Network Tree and scan again. After that, ${anew}` : anew;
+    return `Device ${device} is heard at ${place}. If it has moved there, ${steps}.`;
+}
 
 export const MissingHeading = (count: number): string => `No longer answering: ${Plural(count, 'device')} of the tree`;
 export const IN_ANOTHER_BUILDING = 'If you have come to another building, choose Clear Network Tree and scan again.';

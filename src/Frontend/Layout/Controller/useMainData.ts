@@ -94,7 +94,7 @@ export function useMainData({ selectedKey }: MainDataOptions) {
     });
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_APP_CLOSING, answerClosing);
     useNotificationSources();
-    const { TakeFailure: takeSilence } = useSilenceNotices(tool.IsOfOneDevice);
+    const { TakeFailure: takeSilence, ForgetTree } = useSilenceNotices(tool.IsOfOneDevice);
     useFailureNotices({ takePollFailure: monitorList.TakeFailure, takeSilence });
     useProcedureNotices();
     useDeviceHealthPolling(deviceTree);
@@ -120,7 +120,7 @@ export function useMainData({ selectedKey }: MainDataOptions) {
         forgetHealth();
         properties.Clear();
         deviceTree.Clear();
-        NotificationsInstance.ForgetTree();
+        ForgetTree();
     }
 
     return {

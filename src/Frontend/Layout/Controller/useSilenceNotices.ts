@@ -10,12 +10,14 @@ import { BuildSourceLabel, ReviewDuplicates } from '../../BACnetResponse/IAm';
 import { NetworkKeyDecoder } from '../../bridge';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import * as Wording from '../../Common/Wording/BackgroundTimeouts';
+import { AdviseOnSilence } from '../../Common/Wording/BACnetFailureDetails';
 import { FormatNetworkKeyDisplay, type FailureNotice } from '../../Common/Wording/BACnetFailureHeading';
 import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { IsFromBefore } from '../../stores/FromBefore';
 import { useNetworkStateStore } from '../../stores/NetworkState';
 import { NotificationsInstance } from '../../stores/Notifications';
+import { HeardElsewhere } from './HeardElsewhere';
 import { useMissingDevices } from './useMissingDevices';
 
 /**
@@ -52,12 +54,32 @@ function isFromAnother(
 
 function push(name: string, heading: string, record: NotificationRecord): void {
     if (NotificationsInstance.list.get(name)?.heading === heading) return;
-    NotificationsInstance.push(name, { ...record, heading, message: heading });
+    NotificationsInstance.push(name, { ...record, heading, message: heading, isOfTree: true });
 }
 
 function remove(names: readonly string[]): void {
     for (const name of names) if (NotificationsInstance.list.has(name)) NotificationsInstance.remove(name);
 }
+
+function withAdvice(name: string, deviceKey: string, record: NotificationRecord): NotificationRecord {
+    const place = HeardElsewhere(deviceKey);
+    const device = NetworkKeyDecoder.GetDeviceInstance(deviceKey);
+    const isInTree = deviceTree.GetDevice(deviceKey) !== undefined;
+    return AdviseOnSilence(record, place && Wording.MovedAdvice(name, device, BuildSourceLabel(place), isInTree));
+}
+
+/** The devices that are silent may have been heard elsewhere since, or are so no longer. */
+function reviewAdvice(): void {
+    for (const [name, record] of NotificationsInstance.list) {
+        const deviceKey = Wording.SilentDeviceOf(name);
+        const advised = deviceKey ? withAdvice(name, deviceKey, record) : record;
+        if (advised !== record) NotificationsInstance.push(name, advised);
+    }
+}
+
+/** The Monitor List, renewals and virtual objects ask for their devices whether or not the tree holds them. */
+const isForTree = (notice: FailureNotice): boolean =>
+    Wording.IsOneOfMany(notice) || [POLL_ORIGIN, 'auto-refresh'].includes(Wording.RequestOrigin(notice) ?? '');
 
 /** That notice takes the place of those that say that the device is silent. */
 function tellOfAnother(deviceKey: string, record: NotificationRecord): void {
@@ -65,7 +87,7 @@ function tellOfAnother(deviceKey: string, record: NotificationRecord): void {
     const { count } = NotificationsInstance.list.get(name) ?? {};
     remove(others);
     const advice = Wording.REPLACED_ADVICE;
-    push(name, Wording.ReplacedHeading(labelOf(deviceKey)), { ...record, type: 'error', advice, count });
+    push(name, Wording.ReplacedHeading(labelOf(deviceKey)), { ...AdviseOnSilence(record, advice), type: 'error', advice, count });
 }
 
 /** A device that has replied is no longer said to be silent. Its count stays: it tells of a link that loses frames. */
@@ -89,7 +111,9 @@ export function NoteDeviceAnswered(request: TaskParameters, packet: BACnetJSONPa
 /** `isOfOneDevice` tells whether the user has asked for that device alone, and waits for what comes of it. */
 export function useSilenceNotices(isOfOneDevice: (request: RequestData | undefined) => boolean) {
     const networkState = useNetworkStateStore();
+    let clearedAt = -Infinity;
     useMissingDevices();
+    watch(deviceTree.revision, reviewAdvice);
 
     // One notice says that nobody is heard: it stands for all of these.
     watch(
@@ -102,6 +126,11 @@ export function useSilenceNotices(isOfOneDevice: (request: RequestData | undefin
     );
 
     return {
+        /** What is still asked for the cleared tree says nothing of the next one. */
+        ForgetTree(): void {
+            clearedAt = performance.now();
+            NotificationsInstance.ForgetTree();
+        },
         /** True: the failure has been told of, as far as there is anything to tell. */
         TakeFailure(notice: FailureNotice, subType: string, details: () => NotificationRecord): boolean {
             const { payload, requestData } = notice;
@@ -110,6 +139,9 @@ export function useSilenceNotices(isOfOneDevice: (request: RequestData | undefin
             const isSilent = group !== null && subType === 'bacnetTimeout';
             // The link's own notice stands for it.
             if (isSilent && networkState.linkTrouble) return true;
+
+            const sentAt = performance.now() - Number(notice._timeoutAgeSeconds) * 1000;
+            if (isSilent && isForTree(notice) && sentAt < clearedAt) return true;
 
             const isInPassing = IsBackgroundOrigin(Wording.RequestOrigin(notice)) || Wording.IsOneOfMany(notice);
             const isUnknown = isInPassing && lacksObject(payload);
@@ -129,7 +161,10 @@ export function useSilenceNotices(isOfOneDevice: (request: RequestData | undefin
             } else if (group) {
                 // The count lives in the notification: it starts again when the user has dismissed that.
                 const count = (NotificationsInstance.list.get(group)?.count ?? 0) + 1;
-                push(group, Wording.BackgroundTimeoutHeading(labelOf(deviceKey), count, group), { ...details(), count });
+                push(group, Wording.BackgroundTimeoutHeading(labelOf(deviceKey), count, group), {
+                    ...withAdvice(group, deviceKey, details()),
+                    count,
+                });
             } else return false;
             return true;
         },

@@ -1,0 +1,92 @@
+/** What the user reads of silent devices once the tree has been cleared, and of those that have moved. */
+import { expect, onTestFinished, test } from 'vitest';
+import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
+import { EventNames } from '../../src/Frontend/bridge';
+import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
+import { useMonitorListWatchersStore } from '../../src/Frontend/stores/monitorStore';
+import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
+import { Analog } from '../site';
+import { StartMainData } from './MainData';
+
+const objects = [Analog('analog-input 1', 'Temp', 21, 'degrees-celsius')];
+const SWITCHED_ON = 'Check that the device is switched on';
+
+async function start() {
+    const devices = [1001, 1002].map(instance => ({ instance, objects }));
+    const window = await StartMainData(devices, { network: { BACnetIP: { enabled: true } } });
+    const { client, host } = window;
+    await window.until(
+        () => useBrindorStore().activeTransport ?? host.onSend?.(EventNames.EVENT_BROKER_BRINDOR_CONFIG_GET, undefined),
+    );
+    await window.scan();
+    await client.run(5000);
+    DeviceHealthPoller.Resume();
+    onTestFinished(DeviceHealthPoller.Pause);
+    NotificationsInstance.clear();
+    return {
+        ...window,
+        watch(instance: number) {
+            const list = useMonitorListWatchersStore();
+            list.SetPollingRate(5000);
+            host.deliver(EventNames.EVENT_MONITOR_LIST_OPEN_WINDOW);
+            list.addPath(`${client.keyOf(instance)}/0/1`);
+        },
+        silence: (...instances: number[]) => {
+            for (const { traits, instance } of client.site.devices) traits.silent = instances.includes(instance);
+        },
+    };
+}
+
+const notices = () => [...NotificationsInstance.list.values()].filter(({ heading }) => heading.includes('Device: '));
+const headings = () => notices().map(({ heading }) => heading.replace(/.*Device: |: .*/g, ''));
+
+test('Clear Network Tree takes back that devices are silent or replaced, whatever was still under way; a watched one is told of anew', async () => {
+    const { client, until, watch, silence, ClearData, scan, ...window } = await start();
+    client.site.exchange(1001, 1002);
+    await until(() => notices().length === 2);
+    ClearData();
+    expect(headings()).toEqual([]);
+    await scan();
+    await client.run(70_000);
+    expect(headings()).toEqual([]);
+
+    watch(1001);
+    silence(1001, 1002);
+    await until(() => notices().length === 2);
+    // With a poll of each on its way.
+    for (const { _meta } of window.deviceTree.Devices()) DeviceHealthPoller.PollNow(_meta.path);
+    await client.run(100);
+    ClearData();
+    expect(headings()).toEqual([]);
+    silence(1001);
+    await scan();
+    await client.run(70_000);
+    expect(headings()).toEqual(["1001 isn't answering"]);
+});
+
+test('the notice of a silent device says where its instance is heard, and what to do next', async () => {
+    const { client, until, watch, silence, ClearData, scan } = await start();
+    watch(1001);
+    silence(1001);
+    const advice = () => notices().map(notice => [notice.advice, notice.fullDescription].map(text => String(text)));
+    const says = (text: string) => [[expect.stringContaining(text), expect.stringContaining(text)]];
+    await until(() => notices().length === 1);
+    expect(advice()).toEqual(says(SWITCHED_ON));
+
+    const neighbour = await client.site.add({ instance: 1001, objects, network: 5 });
+    neighbour.announce();
+    await client.run(100);
+    expect(advice()).toEqual(says(SWITCHED_ON));
+    const moved = await client.site.add({ instance: 1001, objects });
+    moved.announce();
+    await client.run(100);
+    const place = `Device 1001 is heard at IP ${moved.station.address}. If it has moved there, `;
+    expect(advice()).toEqual(says(`${place}choose Clear Network Tree and scan again`));
+    expect(advice().flat().join()).not.toContain(SWITCHED_ON);
+
+    ClearData();
+    await until(() => notices().length === 1);
+    expect(advice()).toEqual(says(SWITCHED_ON));
+    await scan();
+    expect(advice()).toEqual(says(`${place}remove its objects from the Monitor List`));
+});
