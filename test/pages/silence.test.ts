@@ -5,6 +5,7 @@ import { EventNames } from '../../src/Frontend/bridge';
 import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
 import { useMonitorListWatchersStore } from '../../src/Frontend/stores/monitorStore';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
+import { VirtualDevicesOf } from '../client/VirtualDevices';
 import { Analog } from '../site';
 import { StartMainData } from './MainData';
 
@@ -65,7 +66,7 @@ test('Clear Network Tree takes back that devices are silent or replaced, whateve
 });
 
 test('the notice of a silent device says where its instance is heard, and what to do next', async () => {
-    const { client, until, watch, silence, ClearData, scan } = await start();
+    const { client, until, watch, silence, ClearData, scan, deviceTree } = await start();
     watch(1001);
     silence(1001);
     const advice = () => notices().map(notice => [notice.advice, notice.fullDescription].map(text => String(text)));
@@ -73,6 +74,9 @@ test('the notice of a silent device says where its instance is heard, and what t
     await until(() => notices().length === 1);
     expect(advice()).toEqual(says(SWITCHED_ON));
 
+    // Neither one of ours nor one in the next network is it.
+    await VirtualDevicesOf(client).add(1001);
+    await until(() => deviceTree.WithInstance(1001).length === 2);
     const neighbour = await client.site.add({ instance: 1001, objects, network: 5 });
     neighbour.announce();
     await client.run(100);
