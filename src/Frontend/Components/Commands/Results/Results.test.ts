@@ -76,6 +76,13 @@ function ShowCard(entry: CommandResultEntry) {
     return card;
 }
 
+it('shows all that a write would undo whose user is asked to agree to it', () => {
+    const { entry } = Sent('bacnetClient:SendWritePropertyConstructed');
+    const changes = Array.from({ length: 70 }, (_, line) => `There now: ${line}`);
+    const card = ShowCard(Object.assign(entry, { changes }));
+    expect(card.findAll('li').map(line => line.text())).toEqual(expect.arrayContaining(changes));
+});
+
 describe('writes that go out one by one', () => {
     it.each([
         ['different', [write(1), write(2)]],
