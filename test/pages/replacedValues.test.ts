@@ -215,6 +215,27 @@ it('a week that is copied from place to place asks once for each loss there, and
     expect(holds()).toEqual(holds(elsewhere.played));
 });
 
+it("what was sent to an object counts as known for as long as the page is open, though its card has made room for others'", async () => {
+    const { next, set, send, cards } = await open('schedule 1', 'weekly-schedule', week(at(8, 21), at(18, 16)));
+    const copy = async (objectInstance: number, ...timeValues: ReturnType<typeof row>[]) => {
+        set({ objectInstance, timeValues });
+        return (await send()).reason;
+    };
+    await copy(1, row('08:00', '21'));
+    for (let times = 0; times < 10; times++) await copy(next.number, row('08:00', '21'), row('18:00', '16'));
+    expect(cards().map(({ payload }) => payload.objectInstance)).not.toContain(1);
+    expect(await copy(1, row('08:00', '20'))).toBeUndefined();
+});
+
+it('what was changed before a sleep is no change of somebody else after it', async () => {
+    const { set, send, leaveNetwork } = await open('schedule 1', 'weekly-schedule', week(at(8, 21), at(18, 16)));
+    set({ timeValues: [row('08:00', '21')] });
+    await send();
+    leaveNetwork();
+    set({ timeValues: [row('08:00', '20')] });
+    expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+});
+
 const FROM_WEEK = [
     'schedule 1',
     'weekly-schedule',

@@ -47,6 +47,8 @@ function explained({ outcome, reason }: CommandResult, { networkKey }: TaskParam
 export function useCommandResults() {
     /** Newest first. */
     const entriesByCommand = shallowReactive(new Map<string, CommandResultEntry[]>());
+    /** Writes whose card has gone, newest first: their user still knows what the device has made of them. */
+    const remembered: CommandResultEntry[] = [];
     const readBacks = new Map<string, ReturnType<typeof setTimeout>>();
 
     /** The properties whose read-back is under way. It carries no request id, like any refresh. */
@@ -60,6 +62,10 @@ export function useCommandResults() {
 
     const allEntries = () => [...entriesByCommand.values()].flat();
     const GetEntriesForCommand = (commandName: string) => entriesByCommand.get(commandName) ?? [];
+    const GetKnownEntries = (commandName: string) => [
+        ...GetEntriesForCommand(commandName),
+        ...remembered.filter(entry => entry.commandName === commandName),
+    ];
     const FindEntry = (requestId: string) => allEntries().find(entry => entry.requestId === requestId);
 
     function RegisterSentRequest(
@@ -89,7 +95,9 @@ export function useCommandResults() {
         if (IsWriteAction(action)) noteOverwritten(entry);
         // A write that others go before has its entry from the click on.
         const others = GetEntriesForCommand(commandName).filter(other => other.requestId !== requestId);
-        entriesByCommand.set(commandName, [entry, ...others].slice(0, MAX_ENTRIES_PER_COMMAND));
+        const entries = [entry, ...others];
+        remembered.unshift(...entries.splice(MAX_ENTRIES_PER_COMMAND).filter(({ taken }) => taken));
+        entriesByCommand.set(commandName, entries);
     }
 
     function noteOverwritten({ requestId, payload }: CommandResultEntry): void {
@@ -215,7 +223,7 @@ export function useCommandResults() {
 
     const HasPending = () => allEntries().some(({ status }) => status === 'pending');
 
-    const LeaveNetwork = () => allEntries().forEach(entry => (entry.isOfFormerNetwork = true));
+    const LeaveNetwork = () => [...allEntries(), ...remembered].forEach(entry => (entry.isOfFormerNetwork = true));
 
     const AwaitCheck = (requestId: string, next: (result: CommandResult) => void) => void checks.set(requestId, next);
 
@@ -235,6 +243,7 @@ export function useCommandResults() {
         RegisterSentRequest,
         HandleCommandResult,
         GetEntriesForCommand,
+        GetKnownEntries,
         FindEntry,
         EntryTelling,
         HasPending,

@@ -202,12 +202,12 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         announce(commandName, task, sent);
         const { reply, entry } = await ask(commandName, HeldReadFor(parameters));
         if (parameters._meta?.sessionId !== NetworkSession.value) return giveUp(commandName, task, sent, NETWORK_LEFT);
+        // After a sleep the page still shows what it was filled from: what was sent there since counts as that does.
+        const counts = ({ requestId, isOfFormerNetwork }: CommandResultEntry) =>
+            requestId !== sent.requestId && (filledFrom || !isOfFormerNetwork);
         const others = tracker
-            .GetEntriesForCommand(commandName)
-            .filter(
-                other =>
-                    other.requestId !== sent.requestId && !other.isOfFormerNetwork && IsSameTarget(other.payload, parameters),
-            );
+            .GetKnownEntries(commandName)
+            .filter(other => counts(other) && IsSameTarget(other.payload, parameters));
         const held = valueIn(reply);
         const objection = ObjectionTo(commandName, sent.form ?? {}, held, { filledFrom, others });
         if (held && entry) tracker.DropEntry(entry);
