@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { canIsolate, StartProgram, until } from '.';
 import { Analog, PlayedFile, RecordValue } from '../site';
@@ -199,3 +199,61 @@ it.runIf(canIsolate)(
         expect(program.consoleProblems).toEqual([]);
     },
 );
+
+it.runIf(canIsolate)('moves nothing under the hand after a send, and lets no press through that was meant for Send', async () => {
+    const program = await StartProgram();
+    const { main, site } = program;
+    const commands = await OpenCommands(program);
+    const device = site.device(1001);
+    const [card, value] = [main.getByRole('article').first(), main.getByLabel('Value', { exact: true })];
+    const place = async () => (await value.boundingBox())!.y;
+
+    /** As a double click does, and then once more some pixels away. */
+    async function pressThrice(button: Locator): Promise<void> {
+        const { x, y } = (await button.boundingBox())!;
+        for (const [shift, clickCount] of [
+            [8, 1],
+            [8, 2],
+            [14, 1],
+        ] as const) {
+            await main.mouse.move(x + shift, y + shift);
+            await main.mouse.down({ clickCount });
+            await main.mouse.up({ clickCount });
+        }
+    }
+    async function answered(count: number): Promise<void> {
+        await until('the write is read back', async () => (await card.getByText('Read back').count()) > 0);
+        expect(site.asked('writeProperty', 1001)).toHaveLength(count);
+    }
+
+    await main.setViewportSize({ width: 1024, height: 640 });
+    await commands.open('Write Property');
+    await main.getByLabel('Connection String').fill(device.address);
+    await main.getByLabel('Object type').selectText();
+    await typeIn(main, 'analog out', ['Tab'], '1', ['Tab'], 'present value', ['Tab', 'Tab'], 'real', ['Tab'], '40');
+    device.traits.delayMs = 500;
+    const send = main.getByRole('button', { name: 'Send request' });
+    await pressThrice(send);
+    await card.waitFor();
+    const before = await place();
+    await answered(1);
+    expect(await place()).toBe(before);
+    expect(await card.getByText(/^to /).evaluate(({ scrollWidth, clientWidth }) => scrollWidth <= clientWidth)).toBe(true);
+
+    await pressThrice(send);
+    await until('the next card', async () => (await main.getByRole('article').count()) === 2);
+    await answered(2);
+    expect(await place()).toBe(before);
+    await canSendAgain(main);
+    await pressThrice(card.getByRole('button', { name: 'Send again' }));
+    await until('the third card', async () => (await main.getByRole('article').count()) === 3);
+    await answered(3);
+    expect(await place()).toBe(before);
+
+    await value.fill('101');
+    await canSendAgain(main);
+    await typeIn(main, ['Control+Enter']);
+    const [reason, area] = [(await card.getByRole('alert').boundingBox())!, (await commands.page.boundingBox())!];
+    expect(reason.y + reason.height).toBeLessThan(area.y + area.height);
+    expect(program.consoleProblems).toEqual([]);
+});

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, shallowRef } from 'vue';
 import { useStrayKeys } from './StrayKeys';
 
-const SEND_LOCK_MS = 1000;
+export const SEND_LOCK_MS = 1000;
 
 /**
  * One send for one press, however it bounces. `request`: what its user has entered. Once that differs from what was sent, the next
@@ -19,21 +19,16 @@ export function useSendLock(request: () => unknown = () => '') {
         sent.value = undefined;
     }
 
-    /** For a second: also when what is pressed has moved, and the next press may be meant for something else. */
-    function Hold(): void {
-        clearTimeout(timer);
-        sent.value = asText();
-        timer = setTimeout(Release, SEND_LOCK_MS);
-    }
-
     /** False: nothing was sent. */
     function Run(send: () => void): boolean {
         if (locked.value || RefusesPress()) return false;
-        Hold();
+        clearTimeout(timer);
+        sent.value = asText();
+        timer = setTimeout(Release, SEND_LOCK_MS);
         send();
         return true;
     }
 
     onScopeDispose(Release);
-    return { locked, isPressRefused, Hold, Run, Release };
+    return { locked, isPressRefused, Run, Release };
 }

@@ -1,0 +1,40 @@
+/** What a new card may still need below it: what a refusal adds to it, and the toast that tells of that. */
+export const CARD_ROOM = 170;
+
+/** Of the form above a new card this much stays in sight: Send and the last fields, to which one goes back. */
+const FORM_ROOM = 240;
+const MARGIN = 8;
+
+const topOf = (element: Element) => element.getBoundingClientRect().top;
+
+/** How far the card reaches out of its page, together with that room below it. */
+function overflow(card: Element, room: number): number {
+    const area = card.closest('.k-scroll');
+    return area ? card.getBoundingClientRect().bottom + room - area.getBoundingClientRect().bottom : 0;
+}
+
+/** Scrolls as little as shows the card, and answers whether that has moved the page. So much above the card stays in sight. */
+function scroll(card: Element, room: number, above: number): boolean {
+    const area = card.closest('.k-scroll');
+    if (!area) return false;
+    const before = area.scrollTop;
+    const top = topOf(card) - topOf(area);
+    area.scrollTop += top < 0 ? top - MARGIN : Math.max(0, Math.min(overflow(card, room), top - above));
+    return area.scrollTop !== before;
+}
+
+export const LacksRoom = (card: Element): boolean => overflow(card, CARD_ROOM) > 0;
+
+/** With the room that it may still need, so that the form stays where it is when the answer comes. */
+export const ScrollToNewCard = (card: Element): boolean => scroll(card, CARD_ROOM, Math.min(FORM_ROOM, window.innerHeight * 0.4));
+
+/** The field that somebody is typing in stays in sight. A toast that covers the card says the same, and goes. */
+export const ScrollToCard = (card: Element, fieldInUse = card): boolean =>
+    scroll(card, MARGIN, topOf(card) - topOf(fieldInUse) + MARGIN);
+
+/** Where the next key goes. */
+export function FocusedText(): { field?: Element; text?: string } {
+    const field = document.activeElement;
+    const isText = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;
+    return isText ? { field, text: field.value } : {};
+}
