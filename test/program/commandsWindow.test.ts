@@ -174,10 +174,16 @@ it.runIf(canIsolate)(
         await open('Write Property');
         await type({ 'Connection String': site.device(7).address, 'Object type': 'Analog Output', Property: 'Present Value' });
         await type({ 'Data type': 'Null', Priority: '8' });
+        await main.setViewportSize({ width: 1024, height: 640 });
+        const place = async () => (await instance.boundingBox())!.y;
         for (const number of ['1', '2', '3']) {
             await instance.fill(number);
+            const before = await place();
             await main.keyboard.press('Enter');
             await main.keyboard.press('Enter');
+            await until('its card', async () => (await page.getByRole('article').count()) === Number(number));
+            // The page moves for the first card only, and keeps the field in sight to which its user goes back.
+            if (number !== '1') expect(await place()).toBe(before);
         }
         await instance.fill('4');
         await send.dblclick();

@@ -4,6 +4,8 @@ export const CARD_ROOM = 170;
 /** Of the form above a new card this much stays in sight: Send and the last fields, to which one goes back. */
 const FORM_ROOM = 240;
 const MARGIN = 8;
+/** Of a card: how the request went, and to whom. */
+const HEAD = 56;
 
 const topOf = (element: Element) => element.getBoundingClientRect().top;
 
@@ -25,16 +27,18 @@ function scroll(card: Element, room: number, above: number): boolean {
 
 export const LacksRoom = (card: Element): boolean => overflow(card, CARD_ROOM) > 0;
 
-/** With the room that it may still need, so that the form stays where it is when the answer comes. */
-export const ScrollToNewCard = (card: Element): boolean => scroll(card, CARD_ROOM, Math.min(FORM_ROOM, window.innerHeight * 0.4));
+const fromFieldTo = (card: Element, field: Element): number => topOf(card) - topOf(field) + MARGIN;
+
+/**
+ * With the room that it may still need, so that the form stays where it is when the answer comes. Who sends one request after another
+ * goes back to the field that he was last in: it stays in sight as long as the card's head does too.
+ */
+export function ScrollToNewCard(card: Element, lastField?: Element): boolean {
+    const above = Math.min(FORM_ROOM, window.innerHeight * 0.4);
+    const toField = lastField?.isConnected ? fromFieldTo(card, lastField) : 0;
+    const height = card.closest('.k-scroll')?.clientHeight ?? 0;
+    return scroll(card, CARD_ROOM, toField + HEAD < height ? Math.max(above, toField) : above);
+}
 
 /** The field that somebody is typing in stays in sight. A toast that covers the card says the same, and goes. */
-export const ScrollToCard = (card: Element, fieldInUse = card): boolean =>
-    scroll(card, MARGIN, topOf(card) - topOf(fieldInUse) + MARGIN);
-
-/** Where the next key goes. */
-export function FocusedText(): { field?: Element; text?: string } {
-    const field = document.activeElement;
-    const isText = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;
-    return isText ? { field, text: field.value } : {};
-}
+export const ScrollToCard = (card: Element, fieldInUse = card): boolean => scroll(card, MARGIN, fromFieldTo(card, fieldInUse));
