@@ -45,12 +45,14 @@ it.runIf(canIsolate)(
             await expect.poll(() => rows(name).count(), { message: name }).toBe(2);
         }
 
-        const { open, chooseDevice, type, send } = await OpenCommands(program);
+        const { page, open, chooseDevice, type, send } = await OpenCommands(program);
         await open('Subscribe COV');
         await chooseDevice(1001);
         await type({ monitoredObjectType: 'Analog Input', monitoredObjectInstance: '2', lifetime: '600' });
         await send();
         await until('the subscription holds', notifications);
+        const sentTo = page.getByText(/^to device 1001 at wss:.* MAC [0-9A-F]{12}$/);
+        expect(await sentTo.evaluate(text => text.scrollWidth - text.clientWidth), 'what is cut of the address').toBe(0);
         await Mouse.leave(main.getByRole('dialog'));
         await Mouse.select(main, 'Return Air Temp');
         await main.getByRole('button', { name: 'Add Object to Monitoring List' }).click();
