@@ -14,8 +14,8 @@ interface Steps {
     moments: Moment[];
     /** The one that the field shows. */
     at: number;
-    /** It was typed: what is typed on from there belongs to it. */
-    isOpen: boolean;
+    /** The kind of edit that it came by: more of that at its caret belongs to it. */
+    run?: string;
 }
 
 const momentOf = ({ value, selectionStart, selectionEnd }: TextField): Moment => ({
@@ -24,7 +24,8 @@ const momentOf = ({ value, selectionStart, selectionEnd }: TextField): Moment =>
     end: selectionEnd,
 });
 
-const isTyping = (inputType: string) => /^(insertText|insertCompositionText|deleteContent)/.test(inputType);
+/** Letters that follow each other are one step, whether typed or deleted. But what was typed and then deleted must come back. */
+const runOf = (inputType: string) => /^(insertText|deleteContent)/.exec(inputType)?.[0];
 
 /**
  * Undo and redo are for the text field that has the focus. The browser has one list for the whole page: its undo would change fields
@@ -38,23 +39,29 @@ export function guardUndo(): void {
     /** They begin anew with a text that the page has set. */
     function stepsOf(field: TextField, shown: Moment): Steps {
         let steps = known.get(field);
-        if (steps?.moments[steps.at]?.text !== shown.text) steps = { moments: [shown], at: 0, isOpen: false };
+        if (steps?.moments[steps.at]?.text !== shown.text) steps = { moments: [shown], at: 0 };
         known.set(field, steps);
         return steps;
     }
 
     function note(field: TextField, from: Moment, inputType: string): void {
         const steps = stepsOf(field, from);
-        const goesOn =
-            steps.isOpen && isTyping(inputType) && from.start === from.end && from.end === steps.moments[steps.at]?.end;
+        const run = runOf(inputType);
+        const goesOn = run && run === steps.run && from.start === from.end && from.end === steps.moments[steps.at]?.end;
         // Undo also brings back the selection that the step began with.
         if (!goesOn) steps.moments[steps.at++] = from;
         steps.moments.splice(steps.at, Infinity, momentOf(field));
-        steps.isOpen = isTyping(inputType);
+        steps.run = run;
         if (steps.moments.length > MOST_MOMENTS) {
             steps.moments.shift();
             steps.at--;
         }
+    }
+
+    function hear({ target }: Event, inputType: string): void {
+        if (isStepping || !before || !isTextField(target)) return;
+        if (target.value !== before.text) note(target, before, inputType);
+        before = undefined;
     }
 
     /** As an edit by hand, so that the page hears of it as of any other. */
@@ -68,27 +75,22 @@ export function guardUndo(): void {
         isStepping = false;
         if (target.start !== null) field.setSelectionRange(target.start, target.end);
         steps.at += by;
-        steps.isOpen = false;
+        steps.run = undefined;
     }
 
     addEventListener(
         'beforeinput',
         event => {
             if (isStepping || !isTextField(event.target)) return;
-            before = momentOf(event.target);
+            if (!event.isComposing) before = momentOf(event.target);
             if (event.inputType.startsWith('history')) event.preventDefault();
         },
         true,
     );
-    addEventListener(
-        'input',
-        event => {
-            if (isStepping || !before || !isTextField(event.target) || !(event instanceof InputEvent)) return;
-            if (event.target.value !== before.text) note(event.target, before, event.inputType);
-            before = undefined;
-        },
-        true,
-    );
+    addEventListener('input', event => event instanceof InputEvent && !event.isComposing && hear(event, event.inputType), true);
+    // What an input method or a dead key shows on its way to a letter was never the field's text.
+    addEventListener('compositionstart', ({ target }) => isTextField(target) && (before = momentOf(target)), true);
+    addEventListener('compositionend', event => hear(event, 'insertText'), true);
     addEventListener('keydown', event => {
         const { activeElement: field } = document;
         const key = event.key.toLowerCase();
