@@ -196,6 +196,7 @@ test('a double click is for the text field that it begins in, whatever has moved
         ['far down', '7', push(90)],
         ['far up, at three clicks', '7', push(0), 3],
         ['other things, and they say so', '7 air', click('Find 999')],
+        ['its user, who scrolls', 'supply air', () => push(160)().then(() => page.mouse.wheel(0, 1))],
         ['a dialog, over it', 'supply air', click('Remove')],
     ] as const) {
         await field('Filter').fill('supply air');

@@ -66,6 +66,8 @@ function hear(event: MouseEvent): void {
     if (type === 'mousedown' && typeof press.aim === 'object') selectAll(fieldNow(press.aim.field));
 }
 for (const type of EVENTS) window.addEventListener(type, hear, true);
+// Whoever turns the wheel between two presses has aimed anew.
+window.addEventListener('wheel', () => (press = { isDropped: press.isDropped }), { capture: true, passive: true });
 
 /**
  * To be called when controls come up under the pointer, or go from there. Nobody has aimed at what is there now: the second half of
