@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -353,11 +353,12 @@ describe('the browser', () => {
         const closed = windows.map(window => next(window, 'closed'));
         const gone = new Promise<void>(resolve => shell.once('browserGone', resolve));
         const failed = expect(windows[0]!.invoke('never')).rejects.toMatchObject({ code: 'gone' });
-        const [profile = ''] = readdirSync(parts.profileRoot);
-        const socket = readlinkSync(join(parts.profileRoot, profile, 'SingletonSocket'));
         const browser = processTree(process.pid).find(
             ({ command }) => command.includes('--remote-debugging-pipe') && !command.includes('--type='),
         );
+        // An earlier browser's profile may still lie beside it.
+        const [, profile = ''] = /--user-data-dir=(\S+)/.exec(browser!.command)!;
+        const socket = readlinkSync(join(profile, 'SingletonSocket'));
         process.kill(browser!.id, 'SIGKILL');
         await Promise.all([...closed, gone, failed]);
         expect([...shell.windows]).toEqual([]);
