@@ -282,6 +282,15 @@ describe('mouse and keys', () => {
         expect(closeRequested).not.toHaveBeenCalled();
     });
 
+    it('reach the same shortcuts on a keyboard of another script', async () => {
+        const { window } = await openWithField();
+        const passes = (key: string, code: string) => {
+            const init = JSON.stringify({ key, code, ctrlKey: true, cancelable: true, bubbles: true });
+            return window.evaluate<boolean>(`field.dispatchEvent(new KeyboardEvent('keydown', ${init}))`);
+        };
+        expect([await passes('с', 'KeyC'), await passes('ω', 'KeyV'), await passes('к', 'KeyR')]).toEqual([true, true, false]);
+    });
+
     it('leave the focus in the field while the menu is used', async () => {
         const { keyboard, click, holds } = await openWithField();
         chosen.length = 0;

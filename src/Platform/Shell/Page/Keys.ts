@@ -23,10 +23,14 @@ const editing = {
     ctrlShift: new Set(['v', 'z', 'arrowleft', 'arrowright', 'arrowup', 'arrowdown', 'home', 'end']),
 };
 
+/** In small letters. On a keyboard of another script, such as a Cyrillic one, shortcuts go by the Latin letter at the same place. */
+export const keyOf = ({ key, code }: KeyboardEvent): string =>
+    ((/^[^\x00-\x7f]$/.test(key) && /^Key(.)$/.exec(code)?.[1]) || key).toLowerCase();
+
 function isBrowserShortcut(event: KeyboardEvent): boolean {
     // AltGr counts as Ctrl and Alt on Windows, and Alt with the number pad types characters
     if (event.getModifierState('AltGraph')) return false;
-    const key = event.key.toLowerCase();
+    const key = keyOf(event);
     if (key.startsWith('browser')) return true; // Back, Reload, Home and the like on the keyboard
     if (event.ctrlKey || event.metaKey) return !(event.shiftKey ? editing.ctrlShift : editing.ctrl).has(key);
     if (event.altKey) return key !== 'f4' && key !== 'tab' && !event.code.startsWith('Numpad');
@@ -35,7 +39,7 @@ function isBrowserShortcut(event: KeyboardEvent): boolean {
 }
 
 const matches = (event: KeyboardEvent, accelerator: PageAccelerator) =>
-    event.key.toLowerCase() === accelerator.key &&
+    keyOf(event) === accelerator.key &&
     (event.ctrlKey || event.metaKey) === accelerator.ctrl &&
     event.shiftKey === accelerator.shift &&
     event.altKey === accelerator.alt;

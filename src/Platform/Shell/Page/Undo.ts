@@ -1,3 +1,4 @@
+import { keyOf } from './Keys';
 import { isTextField, type TextField } from './TextFields';
 
 /** Of one field; the oldest go first. */
@@ -93,7 +94,7 @@ export function guardUndo(): void {
     addEventListener('compositionend', event => hear(event, 'insertText'), true);
     addEventListener('keydown', event => {
         const { activeElement: field } = document;
-        const key = event.key.toLowerCase();
+        const key = keyOf(event);
         const isHistoryKey =
             (event.ctrlKey || event.metaKey) && !event.altKey && (key === 'z' || (key === 'y' && !event.shiftKey));
         if (!isHistoryKey || event.defaultPrevented || event.isComposing || !isTextField(field)) return;
