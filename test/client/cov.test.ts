@@ -230,18 +230,21 @@ it('renews at once when this computer has another address, until the device has 
     expect(client.site.asked('subscribeCov')).toEqual([]);
 });
 
-it('is renewed for another address as soon as the device has room for it, and asks for that once a minute', async () => {
+it.each([
+    ['resources', 'no-space-to-add-list-element'],
+    ['services', 'service-request-denied'],
+] as const)('is renewed for another address once the device has room, asked each minute: %s', async (errorClass, errorCode) => {
     const { client, device, list, subscribe, keepAlive } = await start();
     await subscribe({ lifetime: 600 });
     keepAlive();
     client.site.forget();
     const endsAt = Date.now() + 600_000;
     device.traits.before = ({ service }) => {
-        if (service === 'subscribeCov' && Date.now() < endsAt) throw new Refusal('resources', 'no-space-to-add-list-element');
+        if (service === 'subscribeCov' && Date.now() < endsAt) throw new Refusal(errorClass, errorCode);
     };
     await client.adapter.moveTo('10.47.0.3:47808');
     await client.run(300_000);
-    expect(list()).toMatchObject([{ status: 'expired', detail: expect.stringContaining('noSpaceToAddListElement') }]);
+    expect(list()).toMatchObject([{ status: 'expired', detail: expect.stringContaining(errorClass) }]);
     await client.run(400_000);
     expect(list()).toMatchObject([{ status: 'active', renewals: 1 }]);
     expect(client.site.asked('subscribeCov').length).toBeLessThan(15);

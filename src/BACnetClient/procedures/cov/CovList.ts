@@ -212,7 +212,9 @@ export class CovList {
     private afterRefusal(entry: CovSubscription, { purpose }: CovRequest, reply: ConfirmedReply): Partial<CovSubscription> {
         const detail = `${purpose === 'renewal' ? 'The renewal was refused. ' : ''}${DescribeReply(reply)}`;
         logger.warn(`COV subscription ${entry.id}: ${detail}`);
-        const mayChange = IsBusy(reply) || (entry.autoRenew && HasNoRoom(reply));
+        // One that it may still hold for our earlier address can be in the way, whatever reason it gives.
+        const isInTheWay = entry.status === 'expired' && this.TimeLeft(entry) > 0;
+        const mayChange = IsBusy(reply) || (entry.autoRenew && (isInTheWay || HasNoRoom(reply)));
         if (mayChange) this.pauses.set(entry, this.clock.elapsed() + this.busyPause(entry));
         if (this.isHeld(entry)) return { ...this.agreed.get(entry), status: 'active', detail, renewing: false };
         // What a device has had no time for counts as unanswered.
