@@ -1,12 +1,14 @@
-/** What the user reads of silent devices once the tree has been cleared, and of those that have moved. */
-import { expect, onTestFinished, test } from 'vitest';
+/** What the user reads of devices that stay silent, have moved, or refuse what they are asked again and again. */
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { BrokerNames } from '../../src/Common/BrokerNames';
 import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
 import { EventNames } from '../../src/Frontend/bridge';
+import { emitter } from '../../src/Frontend/Common/EventBus';
 import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
 import { useMonitorListWatchersStore } from '../../src/Frontend/stores/monitorStore';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
 import { VirtualDevicesOf } from '../client/VirtualDevices';
-import { Analog } from '../site';
+import { Analog, Refusal } from '../site';
 import { StartMainData } from './MainData';
 
 const objects = [Analog('analog-input 1', 'Temp', 21, 'degrees-celsius')];
@@ -93,4 +95,23 @@ test('the notice of a silent device says where its instance is heard, and what t
     expect(advice()).toEqual(says(SWITCHED_ON));
     await scan();
     expect(advice()).toEqual(says(`${place}remove its objects from the Monitor List`));
+});
+
+test('a renewal that is refused all night is counted in one notice, and opens no drawer over the work', async () => {
+    const { client } = await start();
+    const subscribe = { subscriberProcessIdentifier: 1, monitoredObjectType: 0, monitoredObjectInstance: 1, lifetime: 60 };
+    client.push(BrokerNames.EVENT_BACNET_CLIENT_SEND_SUBSCRIBE_COV, { ...subscribe, networkKey: client.keyOf(1001) });
+    await client.run(1000);
+    const { id } = client.sent(BrokerNames.EVENT_BROKER_COV_SUBSCRIPTIONS).at(-1)![0]!;
+    const command = { command: 'autoRenew', id, autoRenew: true } as const;
+    client.tell(BrokerNames.EVENT_BACNET_CLIENT_COV_SUBSCRIPTIONS_CONTROL, command);
+    client.site.device(1001).traits.before = ({ service }) => {
+        if (service === 'subscribeCov') throw new Refusal('resources', 'no-space-to-add-list-element');
+    };
+    const opened = vi.fn();
+    emitter.on('notifications:openDrawer', opened);
+    onTestFinished(() => emitter.off('notifications:openDrawer', opened));
+    await client.run(600_000);
+    expect(notices()).toMatchObject([{ heading: expect.stringMatching(/SubscribeCOV.*No Space.*\(\d+ times\)$/) }]);
+    expect(opened).not.toHaveBeenCalled();
 });

@@ -36,6 +36,9 @@ export function IsOneOfMany(notice: Notice): boolean {
     return Boolean(discoveryRunId) || ONE_OF_MANY_ORIGINS.includes(RequestOrigin(notice));
 }
 
+/** Of a COV subscription. It is asked for again until the device agrees, and whether or not the tree holds that. */
+export const IsRenewal = ({ requestData }: Notice): boolean => requestData?.parameters?._meta?.reference === RENEW_REFERENCE;
+
 /** Null when the failure gets a notification of its own. */
 export function BackgroundTimeoutNotificationName(
     notice: Notice,
@@ -45,8 +48,7 @@ export function BackgroundTimeoutNotificationName(
     const origin = RequestOrigin(notice);
     // What has not been sent says nothing of the device.
     if (deviceKey === '' || (notice._synthetic && notice.outcome === 'noTurn')) return null;
-    const isRenewal = notice.requestData?.parameters?._meta?.reference === RENEW_REFERENCE;
-    if (subType === 'bacnetTimeout' && isRenewal) return RENEWAL_TIMEOUT_PREFIX + deviceKey;
+    if (subType === 'bacnetTimeout' && IsRenewal(notice)) return RENEWAL_TIMEOUT_PREFIX + deviceKey;
     if (subType === 'bacnetTimeout')
         return IsBackgroundOrigin(origin) || IsOneOfMany(notice) ? BACKGROUND_TIMEOUT_PREFIX + deviceKey : null;
     return origin === REMOTE_FOLLOW_SOURCE_ORIGIN ? BACKGROUND_FAILURE_PREFIX + deviceKey : null;

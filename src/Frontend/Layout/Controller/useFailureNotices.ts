@@ -10,7 +10,7 @@ import { IsRefusedEnlarging } from '../../Common/Commands/Enlarging';
 import { ActivityLogFilterFor } from '../../Common/Logs/ActivityLogFilter';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import { EstimatePayloadBytes } from '../../Common/Values/MemoryEstimates';
-import { IsOneOfMany, RequestNetworkKey, RequestOrigin } from '../../Common/Wording/BackgroundTimeouts';
+import { IsOneOfMany, IsRenewal, RequestNetworkKey, RequestOrigin } from '../../Common/Wording/BackgroundTimeouts';
 import {
     ExplainFailure,
     FormatBACnetErrorDescription,
@@ -55,13 +55,18 @@ function headingOf(notice: FailureNotice): string {
     return `${instance === false ? BuildSourceLabel(asked) : `Device: ${instance}`} - ${heading}`;
 }
 
-/** A refused poll is refused again every few seconds, and a scan by the hundred: neither may fill the list. */
-function nameOf(notice: FailureNotice, isPoll: boolean, isOneOfMany: boolean): string | false {
+/** Refusals that come by the hundred are counted in one notice of each kind. */
+function kindOfMany(notice: FailureNotice): string | false {
+    return IsRenewal(notice) ? 'refused-renewal' : IsOneOfMany(notice) && 'refused';
+}
+
+/** A refused poll is refused again every few seconds, a renewal every minute, and a scan by the hundred: none may fill the list. */
+function nameOf(notice: FailureNotice, isPoll: boolean, kind: string | false): string | false {
     const networkKey = RequestNetworkKey(notice);
     if (isPoll) return `${RequestOrigin(notice)}-failure:${networkKey}`;
     const { ErrorPDU, AbortPDU, RejectPDU } = notice.payload?.BACnetPacket ?? {};
     const code = ErrorPDU ? TextOf(ErrorOf(notice.payload?.BACnetPacket), 'ErrorCode') : AbortPDU?._abortReason;
-    return isOneOfMany && `refused:${DeviceNetworkKey(networkKey)}:${code ?? RejectPDU?._rejectReason}`;
+    return kind && `${kind}:${DeviceNetworkKey(networkKey)}:${code ?? RejectPDU?._rejectReason}`;
 }
 
 /** What a device is asked because it has announced itself. */
@@ -96,14 +101,13 @@ export function useFailureNotices({ takePollFailure, takeSilence }: FailureSourc
         });
         if (takeSilence(notice, subType, details)) return;
 
-        const isOneOfMany = IsOneOfMany(notice);
-        const name =
-            nameOf(notice, isPoll, isOneOfMany) || id || `bacnet-error-${Date.now()}-${Math.round(Math.random() * 100_000)}`;
-        const count = isOneOfMany ? (NotificationsInstance.list.get(name)?.count ?? 0) + 1 : undefined;
+        const kind = kindOfMany(notice);
+        const name = nameOf(notice, isPoll, kind) || id || `bacnet-error-${Date.now()}-${Math.round(Math.random() * 100_000)}`;
+        const count = kind ? (NotificationsInstance.list.get(name)?.count ?? 0) + 1 : undefined;
         const times = count && count > 1 ? ` (${count} times)` : '';
         const heading = typeof error === 'string' ? error : headingOf(notice) + times;
         NotificationsInstance.push(name, { ...details(), badge: ObstacleOf(notice), heading, message: heading, count });
-        if (isPoll || isUnasked(notice) || IsRequestOnShow(notice.requestData?.parameters)) return;
+        if (isPoll || IsRenewal(notice) || isUnasked(notice) || IsRequestOnShow(notice.requestData?.parameters)) return;
 
         // A scan's failures come for minutes: a drawer that each of them opened could not be closed.
         const run = RunOf(notice.requestData);
