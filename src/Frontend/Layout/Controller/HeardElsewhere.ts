@@ -1,3 +1,4 @@
+import { WILDCARD_INSTANCE } from '../../../Common/taskParameters';
 import { NetworkKeyDecoder } from '../../bridge';
 import { SecondWayTo } from '../../Common/Values/Ways';
 import { useDeviceHealthStore } from '../../stores/DeviceHealth';
@@ -15,9 +16,12 @@ function isThere(device: DeviceEntry): boolean {
 
 /**
  * Where else on its network a device's instance is heard, the latest found: it may have moved there, or be another device. Those of our
- * own are others. While the tree holds both, a second way to its address is none to another.
+ * own are others. While the tree holds both, a second way to its address is none to another. An address alone names no device, and
+ * those that aren't configured yet share one instance.
  */
 export function HeardElsewhere(deviceKey: string): string | undefined {
+    const instance = GetDeviceInstance(deviceKey);
+    if (instance === false || instance === WILDCARD_INSTANCE) return undefined;
     const isShown = deviceTree.GetDevice(deviceKey) !== undefined;
     const isElsewhere = (path: string) =>
         path !== deviceKey &&
@@ -25,7 +29,5 @@ export function HeardElsewhere(deviceKey: string): string | undefined {
         GetDestinationNetwork(path) === GetDestinationNetwork(deviceKey) &&
         !(isShown && SecondWayTo(deviceKey, path)) &&
         !useOwnDevicesStore().HostedKindOf(path);
-    return deviceTree
-        .WithInstance(Number(GetDeviceInstance(deviceKey)))
-        .findLast(device => isElsewhere(device._meta.path) && isThere(device))?._meta.path;
+    return deviceTree.WithInstance(instance).findLast(device => isElsewhere(device._meta.path) && isThere(device))?._meta.path;
 }
