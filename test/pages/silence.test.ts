@@ -1,4 +1,5 @@
 /** What the user reads of devices that stay silent, have moved, or refuse what they are asked again and again. */
+import { isDeepStrictEqual } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { BrokerNames } from '../../src/Common/BrokerNames';
 import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
@@ -65,6 +66,19 @@ test('Clear Network Tree takes back that devices are silent or replaced, whateve
     await scan();
     await client.run(70_000);
     expect(headings()).toEqual(["1001 isn't answering"]);
+});
+
+test('a scan that ends with the tree says nothing of devices that had left their addresses', async () => {
+    const { client, until, SendDiscover, everything, ClearData } = await start();
+    client.site.exchange(1001, 1002);
+    client.site.forget();
+    for (const { traits } of client.site.devices) traits.delayMs = 900;
+    SendDiscover(everything);
+    const ofObjectList = { objectIdentifier: { type: 8, instance: 1002 }, propertyIdentifier: 76 };
+    await until(() => client.site.asked('readProperty', 1001).some(({ request }) => isDeepStrictEqual(request, ofObjectList)));
+    ClearData();
+    await client.run(30_000);
+    expect(headings()).toEqual([]);
 });
 
 test('the notice of a silent device says where its instance is heard, and what to do next', async () => {

@@ -149,6 +149,8 @@ export function useSilenceNotices(isOfOneDevice: (request: RequestData | undefin
             const device = deviceTree.GetDevice(deviceKey);
             // Polled for its card in the monitor list, which says it.
             if (!device && Wording.RequestOrigin(notice) === POLL_ORIGIN) return true;
+            // It has left the tree since it was asked.
+            if (!device && isAnother && isForTree(notice) && !isOfOneDevice(requestData)) return true;
             if (device && (isSilent || isUnknown) && IsFromBefore(device) && !isOfOneDevice(requestData)) {
                 const { path, deviceInstance } = device._meta;
                 // Who lacks another object hasn't said yet who it is.
