@@ -1,5 +1,6 @@
+/** Comes early: in a low window the end of the help has to be scrolled to. */
 const PASSWORDS_IN_CAPTURE =
-    'Passwords that are sent meanwhile, to restart, silence, back up or restore a device, stand in it unencrypted: whoever gets the file can read them.';
+    'Passwords sent to restart, silence, back up or restore a device stand in it unencrypted: whoever gets the file can read them.';
 
 export default {
     Frontend: {
@@ -20,7 +21,7 @@ export default {
                     help: 'The port that the devices of the site use. The standard one is 47808 (0xBAC0); some sites keep networks apart on 47809 and up.',
                 },
                 recordWiresharkLog: {
-                    help: `Writes every BACnet/IP message that is sent or received into a capture file in the documents folder, up to 512 MB. It starts and stops with the next connect. Each start of the program begins a new file and keeps three earlier ones beside it. Those in which no other device speaks go first, then the oldest. ${PASSWORDS_IN_CAPTURE}`,
+                    help: `Writes every BACnet/IP message that is sent or received into a capture file in the documents folder, up to 512 MB. ${PASSWORDS_IN_CAPTURE} Recording starts and stops with the next connect. Each start of the program begins a new file and keeps three earlier ones beside it. Those in which no other device speaks go first, then the oldest.`,
                 },
             },
             BACnetMSTP: {
@@ -40,7 +41,7 @@ export default {
                     error: 'Enter a whole number from the MS/TP MAC address to 127.',
                 },
                 recordWiresharkLog: {
-                    help: `Writes every frame on the trunk, tokens included, into a capture file in the documents folder. It starts and stops with the next connect. Each start of the program begins a new file and keeps three earlier ones beside it. Those in which no other device speaks go first, then the oldest. ${PASSWORDS_IN_CAPTURE}`,
+                    help: `Writes every frame on the trunk, tokens included, into a capture file in the documents folder. ${PASSWORDS_IN_CAPTURE} Recording starts and stops with the next connect. Each start of the program begins a new file and keeps three earlier ones beside it. Those in which no other device speaks go first, then the oldest.`,
                 },
             },
             BACnetSC: {
