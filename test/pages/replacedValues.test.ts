@@ -17,6 +17,7 @@ import { WritePageFor, type WritePage } from '../../src/Frontend/Layout/Controll
 import { CleanupReadParametersFromContext, SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
 import { NetworkSession } from '../../src/Frontend/stores/Brindor';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
+import { useRequestsOnShow } from '../../src/Frontend/stores/RequestsOnShow';
 import { Breakdown, objectId, propertyNumber, Refusal, Tagged } from '../site';
 import type { Given } from '../site/Values';
 import { StartMainData } from './MainData';
@@ -457,7 +458,13 @@ it('sends what the page held at the click, and nothing on the next network', asy
     expect(cards()[0]).toMatchObject({ status: 'failed', reason, isOfFormerNetwork: true });
 });
 
-it('tells its user of a write that was held back, though the window has been left since', async () => {
+it.each([
+    ['the window has been left since', false],
+    ['its page is at the next request', true],
+])('tells its user of a write that was held back, though %s', async (_, isOnShow) => {
+    const scope = effectScope();
+    onTestFinished(() => scope.stop());
+    scope.run(() => useRequestsOnShow(() => isOnShow));
     const { played, set, send } = await open('schedule 1', 'weekly-schedule', week(at(8, 21)));
     played.set('weekly-schedule', week(at(5, 5)));
     set({ timeValues: [] });

@@ -261,5 +261,23 @@ it.runIf(canIsolate)('moves nothing under the hand after a send, and lets no pre
     await typeIn(main, ['Control+Enter']);
     const [reason, area] = [(await card.getByRole('alert').boundingBox())!, (await commands.page.boundingBox())!];
     expect(reason.y + reason.height).toBeLessThan(area.y + area.height);
+
+    // A refusal that comes while its user chooses from a list for the next request.
+    device.traits.delayMs = 1500;
+    await value.fill('102');
+    await typeIn(main, ['Control+Enter']);
+    const objectType = main.getByLabel('Object type');
+    await objectType.click();
+    const chosenAt = (await objectType.boundingBox())!.y;
+    await until('the next refusal', async () => (await main.getByRole('article').getByText('Refused').count()) === 2);
+    expect((await objectType.boundingBox())!.y).toBe(chosenAt);
+    await typeIn(main, ['Escape']);
+
+    // The filter beside the page is none of its fields.
+    await main.setViewportSize({ width: 1280, height: 800 });
+    await commands.open('Who-Is');
+    await send.click();
+    await card.waitFor();
+    await until('the page moves for the card', () => commands.page.evaluate(({ scrollTop }) => scrollTop > 0));
     expect(program.consoleProblems).toEqual([]);
 });

@@ -27,18 +27,16 @@ function scroll(card: Element, room: number, above: number): boolean {
 
 export const LacksRoom = (card: Element): boolean => overflow(card, CARD_ROOM) > 0;
 
-const fromFieldTo = (card: Element, field: Element): number => topOf(card) - topOf(field) + MARGIN;
-
 /**
  * With the room that it may still need, so that the form stays where it is when the answer comes. Who sends one request after another
  * goes back to the field that he was last in: it stays in sight as long as the card's head does too.
  */
 export function ScrollToNewCard(card: Element, lastField?: Element): boolean {
     const above = Math.min(FORM_ROOM, window.innerHeight * 0.4);
-    const toField = lastField?.isConnected ? fromFieldTo(card, lastField) : 0;
+    const toField = lastField?.isConnected ? topOf(card) - topOf(lastField) + MARGIN : 0;
     const height = card.closest('.k-scroll')?.clientHeight ?? 0;
     return scroll(card, CARD_ROOM, toField + HEAD < height ? Math.max(above, toField) : above);
 }
 
-/** The field that somebody is typing in stays in sight. A toast that covers the card says the same, and goes. */
-export const ScrollToCard = (card: Element, fieldInUse = card): boolean => scroll(card, MARGIN, fromFieldTo(card, fieldInUse));
+/** A toast that covers the card says the same, and goes. */
+export const ScrollToCard = (card: Element): boolean => scroll(card, MARGIN, MARGIN);

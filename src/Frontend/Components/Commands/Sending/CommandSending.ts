@@ -154,11 +154,10 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         fail(requestId, task.action, reason);
     }
 
-    /** What its user sent by a click must not fail unseen where the window has been left since. */
+    /** What its user sent by a click must not fail unseen: the window may have been left since, or its page be at the next request. */
     function giveUp(commandName: string, task: Task, sent: Sent, reason: string): void {
         const { requestId } = sent;
         end(commandName, task, sent, reason);
-        if (IsRequestOnShow({ _meta: { requestId } })) return;
         const entry = tracker.FindEntry(requestId);
         NotificationsInstance.push(requestId, {
             type: 'warning',
@@ -166,7 +165,8 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
             message: reason,
             isDismissable: true,
         });
-        emitter.emit('notifications:openDrawer', { filterType: 'all', highlightName: requestId });
+        if (!IsRequestOnShow({ _meta: { requestId } }))
+            emitter.emit('notifications:openDrawer', { filterType: 'all', highlightName: requestId });
     }
 
     async function addElement(commandName: string, task: Task, sent: Sent): Promise<void> {
