@@ -190,14 +190,22 @@ it.runIf(canIsolate)('adds one exception after another to a Schedule whose list 
     const { pane, open } = await OpenDevice(program, 1001);
     const exceptions = pane.locator('[data-property="38"]');
     await open('Schedule: 1');
+    await main.setViewportSize({ width: 1024, height: 640 });
+    site.device(1001).traits.delayMs = 500;
     for (const month of ['05', '10']) {
         await pane.getByRole('button', { name: 'Add exception', exact: true }).click();
         await main.getByLabel('Date', { exact: true }).fill(`*-${month}-01`);
         await main.getByRole('button', { name: 'Send request' }).click();
+        await main.getByRole('article').first().waitFor();
+        // The other requests follow by themselves, and leave the field in its place to which its user has gone back.
+        const target = main.getByLabel('Connection String');
+        await target.click();
+        const place = await target.boundingBox();
         await main
             .getByText(/Simple Ack/)
             .nth(1)
             .waitFor();
+        expect(await target.boundingBox()).toEqual(place);
         // The size, sent again later, would cut the list back.
         expect(await main.getByRole('button', { name: 'Send again' }).count()).toBe(1);
         await closeCommands(program);
