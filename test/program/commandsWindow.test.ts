@@ -273,6 +273,18 @@ it.runIf(canIsolate)('moves nothing under the hand after a send, and lets no pre
     expect((await objectType.boundingBox())!.y).toBe(chosenAt);
     await typeIn(main, ['Escape']);
 
+    await commands.open('Read Property');
+    await commands.type({ 'Connection String': device.address, 'Object type': 'Analog Output', 'Object instance': '1' });
+    for (const Property of ['Present Value', 'Object Name', 'Units']) {
+        await commands.type({ Property });
+        await commands.press('Add to list');
+    }
+    await main.getByRole('button', { name: /^Send request/ }).click();
+    const lastValue = card.getByRole('table').getByRole('row').last();
+    await lastValue.waitFor();
+    const [row, pageNow] = [(await lastValue.boundingBox())!, (await commands.page.boundingBox())!];
+    expect(row.y + row.height).toBeLessThan(pageNow.y + pageNow.height);
+
     // The filter beside the page is none of its fields.
     await main.setViewportSize({ width: 1280, height: 800 });
     await commands.open('Who-Is');

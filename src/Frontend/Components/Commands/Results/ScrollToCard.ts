@@ -3,6 +3,8 @@ export const CARD_ROOM = 170;
 
 /** Of the form above a new card this much stays in sight: Send and the last fields, to which one goes back. */
 const FORM_ROOM = 240;
+/** Of a page that has sent a list: Send alone. */
+const SEND_ROOM = 80;
 const MARGIN = 8;
 /** Of a card: how the request went, and to whom. */
 const HEAD = 56;
@@ -37,6 +39,9 @@ export function ScrollToNewCard(card: Element, lastField?: Element): boolean {
     const height = card.closest('.k-scroll')?.clientHeight ?? 0;
     return scroll(card, CARD_ROOM, toField + HEAD < height ? Math.max(above, toField) : above);
 }
+
+/** Of a list one looks at the answers: they have as much room as leaves Send in sight. */
+export const ScrollToNewList = (card: Element): boolean => scroll(card, CARD_ROOM, SEND_ROOM);
 
 /** A toast that covers the card says the same, and goes. */
 export const ScrollToCard = (card: Element): boolean => scroll(card, MARGIN, MARGIN);
