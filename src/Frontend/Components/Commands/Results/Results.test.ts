@@ -56,11 +56,12 @@ function Sent(action: TaskAction, properties?: PropertyElement[]) {
                 timeStamp,
             }),
         tracker,
-        reply: (frame: Uint8Array, asked?: PropertyElement[], sender = networkKey) =>
+        reply: (frame: Uint8Array, asked?: PropertyElement[], sender = networkKey, askedAt?: string) =>
             host.deliver(EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, {
                 networkKey: sender,
                 ...{ direction: 'inbound', connectionString: '10.0.0.11:47808', networkType: 'IP', rawBytes: '', timeStamp },
                 payload: { BACnetPacket: Decode(frame) },
+                requestData: { timeStamp: askedAt },
                 ...(asked && { requestId: 'one', requestData: { parameters: { networkKey, properties: asked } } }),
             }),
         reads: () =>
@@ -177,6 +178,19 @@ describe('the read after a write', () => {
         tracker.RegisterSentRequest('Page', 'again', WRITE, { networkKey, properties: [write(2)] });
         reply(ack(2, 0));
         expect(entry.readBack).toEqual([]);
+    });
+
+    it('takes no answer to a read that had gone out before', () => {
+        const { entry, result, reply } = Sent(WRITE, [write(1)]);
+        const answer = (value: number, askedAt: string) =>
+            reply(Frames.ReadPropertyAck(['analog-output', 1], 'present-value', value), undefined, undefined, askedAt);
+        const before = new Date().toISOString();
+        result();
+        vi.advanceTimersByTime(1000);
+        answer(97, before);
+        expect(entry.readBack).toEqual([]);
+        answer(98, new Date().toISOString());
+        expect(entry.readBack).toEqual([expect.stringMatching(/= 98/)]);
     });
 
     it.each(['failed', 'closed', 'read'])('is left out: %s', why => {
