@@ -495,6 +495,26 @@ it('sends a single write upon Enter, adds to a list that was begun, and keeps th
     expect(listed()).toBe(1);
 });
 
+it('sends no list in the place of the write that was typed after it', async () => {
+    const prefillWriteProperty = {
+        objectType: 1,
+        objectInstance: 1,
+        propertyIdentifier: 85,
+        dataType: 4,
+        value: '50',
+        priority: 8,
+    };
+    const { window, press, tasks } = Open('SendWriteProperty', {}, { prefillWriteProperty });
+    await flushPromises();
+    await press('Add to list');
+    await press('Send request');
+    const release = PrefilledEntry({ ...prefillWriteProperty, dataType: 0, value: '' });
+    window.findComponent({ name: 'WriteValueField' }).vm.$emit('update:modelValue', release);
+    await flushPromises();
+    await window.get('[data-command]').trigger('keydown', { key: 'Enter', ctrlKey: true });
+    expect([tasks().length, window.get('[data-send-reason]').text()]).toEqual([1, expect.stringContaining("isn't on the list")]);
+});
+
 it('sends what was gathered or only typed for a device to no other that was chosen meanwhile', async () => {
     const other = '/IP/10.0.0.12:47808/0//1201';
     const { window, press, tasks } = Open('SendWhoIs');
