@@ -434,6 +434,20 @@ it.each([
     expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
 });
 
+it('whoever agrees to a loss agrees to no other that has come since', async () => {
+    const { next, set, send, sendAgain, holds, cards } = await open('schedule 1', 'weekly-schedule', week(at(8, 21)));
+    next.played.set('weekly-schedule', week(at(6, 20)));
+    set({ objectInstance: next.number });
+    await send();
+    next.played.set('weekly-schedule', week(at(6, 20), at(18, 16)));
+    const changed = holds(next.played);
+    await sendAgain();
+    expect(holds(next.played)).toEqual(changed);
+    expect(cards()[0]).toMatchObject({ status: 'failed', changes: ['There now: Monday, 18:00:00.00, Real (4), 16'] });
+    await sendAgain();
+    expect(holds(next.played)).toEqual(holds());
+});
+
 it('sends what the page held at the click, and nothing on the next network', async () => {
     const { site, set, click, leaveNetwork, holds, cards, run } = await open('calendar 1', 'date-list', [dayOf(12, 25)]);
     set({ entries: [{ kind: 'date', date: '2026-12-24' }] });

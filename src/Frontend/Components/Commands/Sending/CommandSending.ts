@@ -33,7 +33,7 @@ import {
     STAYS_EMPTY,
 } from './EnlargeArray';
 import { HeldLines } from './HeldValue';
-import { HeldReadFor, IsSameTarget, NETWORK_LEFT, ObjectionTo } from './ReplaceHeld';
+import { HeldReadFor, IsSameTarget, NETWORK_LEFT, ObjectionTo, ObjectionToAgreed } from './ReplaceHeld';
 
 /** A request that went out before: the entry of a card, or the step of a test sequence. */
 export interface SendableStep {
@@ -197,8 +197,14 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
     }
 
     /** What its user doesn't know of would be lost: the value may be another object's, or another client's by now. */
-    async function replace(commandName: string, task: Task, sent: Sent, filledFrom: CommandForm | undefined): Promise<void> {
-        const { action, parameters } = task;
+    async function replace(
+        commandName: string,
+        { action, parameters: asked }: Task,
+        sent: Sent,
+        { filledFrom, agreed }: { filledFrom?: CommandForm; agreed?: string[] },
+    ): Promise<void> {
+        const parameters = ForThisNetwork(asked);
+        const task = { action, parameters };
         announce(commandName, task, sent);
         const { reply, entry } = await ask(commandName, HeldReadFor(parameters));
         if (parameters._meta?.sessionId !== NetworkSession.value) return giveUp(commandName, task, sent, NETWORK_LEFT);
@@ -209,10 +215,13 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
             .GetKnownEntries(commandName)
             .filter(other => counts(other) && IsSameTarget(other.payload, parameters));
         const held = valueIn(reply);
-        const objection = ObjectionTo(commandName, sent.form ?? {}, held, { filledFrom, others });
+        const objection = agreed
+            ? ObjectionToAgreed(commandName, sent.form ?? {}, held, agreed)
+            : ObjectionTo(commandName, sent.form ?? {}, held, { filledFrom, others });
         if (held && entry) tracker.DropEntry(entry);
         if (!objection) {
             DispatchTaskToBroker(commandName, task, sent);
+            Object.assign(tracker.FindEntry(sent.requestId) ?? {}, { seen: agreed });
             return noteTaken(sent.requestId);
         }
         const { reason, ...shown } = objection;
@@ -254,8 +263,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         // A further element replaces nothing.
         if (!isRecord(filledFrom) || copy.enlargeArray) return send(commandName, task, sent);
         const source = BuildPayload(commandName, filledFrom).parameters as TaskParameters;
-        const shown = IsSameTarget(source, task.parameters) ? filledFrom : undefined;
-        void replace(commandName, { ...task, parameters: ForThisNetwork(task.parameters) }, sent, shown);
+        void replace(commandName, task, sent, IsSameTarget(source, task.parameters) ? { filledFrom } : {});
     }
 
     function SendTestStep({ commandName, action, payload, formParameters: form, expectation }: SendableStep): string {
@@ -271,10 +279,11 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
     }
 
     function SendAgainEntry({ changes, seen, ...entry }: SendableStep & Pick<CommandResultEntry, 'changes' | 'seen'>): void {
+        const { commandName, formParameters: form } = entry;
+        const task = changes && seen && form && taskOf(commandName, form);
+        if (task) return void replace(commandName, task, { requestId: tracker.GenerateRequestId(), form }, { agreed: seen });
         const requestId = SendTestStep({ ...entry, expectation: undefined });
-        if (!changes) return;
-        Object.assign(tracker.FindEntry(requestId) ?? {}, { seen });
-        void noteTaken(requestId);
+        if (changes) void noteTaken(requestId);
     }
 
     return { SendForm, SendAgainEntry, SendTestStep, Drop };

@@ -123,3 +123,19 @@ export function ObjectionTo(
     const changes = !isStateKnown && IsUnset(commandName, held) ? [] : changesLeftOut(commandName, parameters, seen, dealings);
     return changes.length > 0 ? { reason: replaces, changes, seen } : undefined;
 }
+
+/** Its user has agreed to replace what he has `seen`, and nothing that has come there since. */
+export function ObjectionToAgreed(
+    commandName: string,
+    parameters: CommandForm,
+    held: PacketNode | undefined,
+    seen: readonly string[],
+): Objection | undefined {
+    const { replaces, replacesUnshown, unread } = HELD_BACK.changed;
+    if (!held) return { reason: unread, changes: [] };
+    const now = HeldLines(commandName, held);
+    if (!now) return { reason: replacesUnshown, changes: [] };
+    const changes = DescribeChanges(seen, now);
+    const isLost = DescribeChanges(ValueLines(commandName, parameters), now).length > 0;
+    return isLost && changes.length > 0 ? { reason: replaces, changes, seen: now } : undefined;
+}
