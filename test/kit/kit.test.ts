@@ -216,6 +216,19 @@ test('a double click is for the text field that it begins in, whatever has moved
     expect(await field('Device').inputValue()).toBe('12');
 });
 
+test('a double click selects a value of digits whole, and of other texts a word', async () => {
+    await button('Connect').click();
+    const field = page.getByLabel('Filter', { exact: true });
+    const left = [];
+    for (const text of ['-40.5', '19:00:00.00', '2026-12-24', 'supply air']) {
+        await field.fill(text);
+        await field.dblclick({ position: { x: 12, y: 8 } });
+        await press('7');
+        left.push(await field.inputValue());
+    }
+    expect(left).toEqual(['7', '7', '7', '7 air']);
+});
+
 test('typed text in a list is settled, or nothing is sent until it is', async () => {
     const device = page.getByLabel('Device', { exact: true });
     const ways = {
