@@ -82,13 +82,15 @@ test('two exceptions that are added in quick succession are both there', async (
     expect(exceptions()).toEqual([...before, expect.stringContaining('7e0c18'), expect.stringContaining('7e0c19')]);
 });
 
-test('a second press of Send while a slow device is still being asked adds nothing more', async () => {
+test('a second press of Send while a slow device is still being asked, or has just answered, adds nothing more', async () => {
     const { site, add, exceptions } = await start();
     const before = exceptions();
     site.device(7).traits.delayMs = 1000;
     // Its size is read, it is enlarged, and then written.
     await add({}, 1500);
     await add({}, 1000);
+    const [card] = await add({}, 700);
+    expect(card?.reply).toBeDefined();
     await add({}, 10_000);
     expect(exceptions()).toEqual([...before, expect.stringContaining('7e0c19')]);
 });

@@ -34,6 +34,7 @@ import {
 } from './EnlargeArray';
 import { HeldLines } from './HeldValue';
 import { HeldReadFor, IsSameTarget, NETWORK_LEFT, ObjectionTo, ObjectionToAgreed } from './ReplaceHeld';
+import { SEND_LOCK_MS } from './useSendLock';
 
 /** A request that went out before: the entry of a card, or the step of a test sequence. */
 export interface SendableStep {
@@ -85,6 +86,9 @@ interface Answer {
 const STOPPED = 'Nothing was written: it was stopped before that.';
 
 const valueIn = (reply: ReplyDetail | undefined) => reply && PropertyResultsOf(reply.decoded.BACnetPacket)[0]?.value;
+
+/** A press that comes sooner was on its way before its user could see the answer. */
+const isSeen = (reply: ReplyDetail | undefined) => !!reply && Date.now() - Date.parse(reply.receivedAt) > SEND_LOCK_MS;
 
 /** The last place that is being added to each array: its size may not tell of it yet. */
 const growing = new Map<string, number>();
@@ -254,7 +258,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const isWaiting = tracker.GetEntriesForCommand(commandName).some(
             ({ isOfFormerNetwork, isPreparing, status, reply, formParameters }) =>
                 !isOfFormerNetwork &&
-                (isPreparing || (copy.enlargeArray && status !== 'failed' && !reply)) &&
+                (isPreparing || (copy.enlargeArray && status !== 'failed' && !isSeen(reply))) &&
                 // Its place in the array is known only once the device has told its size.
                 JSON.stringify({ ...formParameters, propertyArrayIndex: copy.propertyArrayIndex }) === JSON.stringify(copy),
         );
