@@ -184,10 +184,9 @@ describe('the read after a write', () => {
         const { entry, result, reply } = Sent(WRITE, [write(1)]);
         const answer = (value: number, askedAt: string) =>
             reply(Frames.ReadPropertyAck(['analog-output', 1], 'present-value', value), undefined, undefined, askedAt);
-        const before = new Date().toISOString();
         result();
         vi.advanceTimersByTime(1000);
-        answer(97, before);
+        answer(97, new Date(Date.now() - 2000).toISOString());
         expect(entry.readBack).toEqual([]);
         answer(98, new Date().toISOString());
         expect(entry.readBack).toEqual([expect.stringMatching(/= 98/)]);
