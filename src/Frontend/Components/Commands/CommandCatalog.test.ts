@@ -274,6 +274,7 @@ it('a backup leaves its page ready for the device that was chosen meanwhile', as
     await window.getComponent(CommandPage).vm.$emit('set', 'destinationDevice', '/IP/10.0.0.13:47808/0//1301');
     await flushPromises();
     expect(window.text()).not.toContain('Backup complete');
+    expect(window.get('[role=article]').text()).toContain('Backup to /saved.json');
 });
 
 it('another device, or another backup, takes back the consent to restore what differs', async () => {

@@ -50,3 +50,8 @@ export function ElementText(element: PropertyElement): string {
     const value = element.value === undefined ? '' : ` = ${textOf(element.value)}`;
     return PropertyText(element) + value + (element.usePriority ? ` at priority ${textOf(element.priority)}` : '');
 }
+
+const FILE_USES: Record<string, string> = { backup: 'Backup to', restore: 'Restore from' };
+
+/** Of a backup or a restore. Its card outlives the page that has chosen the file. */
+export const FileText = ({ mode, filePath }: TaskParameters): string => Labelled(FILE_USES[textOf(mode)] ?? '', textOf(filePath));
