@@ -202,6 +202,16 @@ it.runIf(canIsolate)(
             await until('the press that is meant', () => written().length > before);
         }
         expect(written()).toEqual([1, 2, 3, 4, 4, 4]);
+
+        // A series goes back to both of its fields.
+        await main.setViewportSize({ width: 1366, height: 768 });
+        await type({ 'Data type': 'Real' });
+        await instance.fill('5');
+        await page.getByLabel('Value', { exact: true }).fill('20');
+        await main.keyboard.press('Enter');
+        await until('the next write', () => written().length > 6);
+        await canSendAgain(main);
+        expect(await place()).toBeGreaterThan((await page.boundingBox())!.y);
         expect(program.consoleProblems).toEqual([]);
     },
 );

@@ -31,13 +31,16 @@ export const LacksRoom = (card: Element): boolean => overflow(card, CARD_ROOM) >
 
 /**
  * With the room that it may still need, so that the form stays where it is when the answer comes. Who sends one request after another
- * goes back to the field that he was last in: it stays in sight as long as the card's head does too.
+ * goes back to the fields that he was in: the last one stays in sight as long as the card's head does too, and the others as long as
+ * the whole card does.
  */
-export function ScrollToNewCard(card: Element, lastField?: Element): boolean {
-    const above = Math.min(FORM_ROOM, window.innerHeight * 0.4);
-    const toField = lastField?.isConnected ? topOf(card) - topOf(lastField) + MARGIN : 0;
+export function ScrollToNewCard(card: Element, fields: readonly Element[]): boolean {
     const height = card.closest('.k-scroll')?.clientHeight ?? 0;
-    return scroll(card, CARD_ROOM, toField + HEAD < height ? Math.max(above, toField) : above);
+    const kept = fields
+        .filter(field => field.isConnected)
+        .map(field => topOf(card) - topOf(field) + MARGIN)
+        .filter((toField, at) => toField + (at === 0 ? HEAD : card.clientHeight + MARGIN) < height);
+    return scroll(card, CARD_ROOM, Math.max(Math.min(FORM_ROOM, window.innerHeight * 0.4), ...kept));
 }
 
 /** Of a list one looks at the answers: they have as much room as leaves Send in sight. */
