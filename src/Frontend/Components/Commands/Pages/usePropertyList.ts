@@ -6,7 +6,7 @@ import { Plural } from '../../../Common/Wording/Words';
 import { useWarningOfLoss } from '../../../stores/DialogState';
 import { TellWhileInUse, type CommandPageProps } from '../PageContract';
 import { PushTask } from '../Sending/CommandSending';
-import { useSendLock } from '../Sending/useSendLock';
+import { SEND_LOCK_MS, useSendLock } from '../Sending/useSendLock';
 import { BuildNetworkKey } from './PageDestination';
 import type { Listed, PropertyTarget } from './PropertyTarget';
 
@@ -18,7 +18,7 @@ export function usePropertyList<Row extends PropertyTarget>(props: CommandPagePr
     const rows = shallowRef<Listed<Row>[]>([]);
     const serviceMode = ref<ServiceMode>('auto');
     const sendError = ref('');
-    const { locked, isPressRefused, Run, Release } = useSendLock(() => [
+    const { locked, isPressRefused, Run, Release } = useSendLock(SEND_LOCK_MS, () => [
         props.parameterState,
         serviceMode.value,
         rows.value.length > 0 ? rows.value : entry.value,

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { effectScope, reactive } from 'vue';
-import { useSendLock } from './useSendLock';
+import { SEND_LOCK_MS, useSendLock } from './useSendLock';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }));
 afterEach(() => void vi.useRealTimers());
@@ -10,7 +10,7 @@ function Lock() {
     onTestFinished(() => scope.stop());
     const form = reactive({ instance: 1 });
     const sent: number[] = [];
-    const lock = scope.run(() => useSendLock(() => form))!;
+    const lock = scope.run(() => useSendLock(SEND_LOCK_MS, () => form))!;
     return { form, sent, lock, press: () => lock.Run(() => sent.push(form.instance)) };
 }
 

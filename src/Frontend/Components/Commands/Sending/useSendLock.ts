@@ -7,7 +7,7 @@ export const SEND_LOCK_MS = 1000;
  * One send for one press, however it bounces. `request`: what its user has entered. Once that differs from what was sent, the next
  * press means another request.
  */
-export function useSendLock(request: () => unknown = () => '') {
+export function useSendLock(holdMs = SEND_LOCK_MS, request: () => unknown = () => '') {
     const { isPressRefused, RefusesPress } = useStrayKeys();
     const asText = () => JSON.stringify(request());
     const sent = shallowRef<string>();
@@ -24,7 +24,7 @@ export function useSendLock(request: () => unknown = () => '') {
         if (locked.value || RefusesPress()) return false;
         clearTimeout(timer);
         sent.value = asText();
-        timer = setTimeout(Release, SEND_LOCK_MS);
+        timer = setTimeout(Release, holdMs);
         send();
         return true;
     }
