@@ -524,13 +524,22 @@ it('sends no list in the place of the write that was typed after it', async () =
     };
     const { window, press, tasks } = Open('SendWriteProperty', {}, { prefillWriteProperty });
     await flushPromises();
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
     await press('Add to list');
     await press('Send request');
-    const release = PrefilledEntry({ ...prefillWriteProperty, dataType: 0, value: '' });
-    window.findComponent({ name: 'WriteValueField' }).vm.$emit('update:modelValue', release);
-    await flushPromises();
-    await window.get('[data-command]').trigger('keydown', { key: 'Enter', ctrlKey: true });
-    expect([tasks().length, window.get('[data-send-reason]').text()]).toEqual([1, expect.stringContaining("isn't on the list")]);
+    const release = { ...prefillWriteProperty, dataType: 0, value: '' };
+    const pressAfter = async (typed: Record<string, unknown>) => {
+        window.findComponent({ name: 'WriteValueField' }).vm.$emit('update:modelValue', PrefilledEntry(typed));
+        await flushPromises();
+        await window.get('[data-command]').trigger('keydown', { key: 'Enter', ctrlKey: true });
+        return [tasks().length, window.find('[data-send-reason]').exists() && window.get('[data-send-reason]').text()];
+    };
+    expect(await pressAfter(release)).toEqual([1, expect.stringMatching(/^Add the write above/)]);
+    for (const mistake of [{ priority: 88 }, { propertyIdentifier: '' }, { dataType: 4, value: '4o' }])
+        expect(await pressAfter({ ...release, ...mistake })).toEqual([1, expect.stringMatching(/^Complete and add/)]);
+    vi.advanceTimersByTime(1000);
+    expect(await pressAfter({ ...release, objectInstance: '' })).toEqual([2, false]);
 });
 
 it('sends what was gathered or only typed for a device to no other that was chosen meanwhile', async () => {

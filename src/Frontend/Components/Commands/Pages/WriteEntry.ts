@@ -76,17 +76,17 @@ function typedProblem(entry: WriteEntry): string {
     return DescribeTypedValueProblem(entry.dataType, ToRow(entry).value, Number.MAX_SAFE_INTEGER);
 }
 
-function hasValue({ dataType, value, valueObjectType, valueObjectInstance, date, time }: WriteEntry): boolean {
+export function HasValue({ dataType, value, valueObjectType, valueObjectInstance, date, time }: WriteEntry): boolean {
     if (dataType === DataType.DateTime) return date !== '' && time !== '';
     if (dataType === DataType.ObjectIdentifier) return valueObjectType !== '' && valueObjectInstance.trim() !== '';
     return dataType === DataType.Null || (dataType !== '' && value !== '');
 }
 
 export const ValidateValue = (entry: WriteEntry): string =>
-    (hasValue(entry) && (VALUE_CHECKS[entry.dataType]?.(entry) || typedProblem(entry))) || '';
+    (HasValue(entry) && (VALUE_CHECKS[entry.dataType]?.(entry) || typedProblem(entry))) || '';
 
 export const IsEntryReady = (entry: WriteEntry): boolean =>
-    IsTargetReady(entry, false) && hasValue(entry) && !ValidateValue(entry) && !ValidatePriorityText(entry.priority);
+    IsTargetReady(entry, false) && HasValue(entry) && !ValidateValue(entry) && !ValidatePriorityText(entry.priority);
 
 function valueOf(entry: WriteEntry): [sent: string, label?: string] {
     const { dataType, value, valueObjectType: type, date, time } = entry;
