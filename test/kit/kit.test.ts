@@ -220,13 +220,13 @@ test('a double click selects a value of digits whole, and of other texts a word'
     await button('Connect').click();
     const field = page.getByLabel('Filter', { exact: true });
     const left = [];
-    for (const text of ['-40.5', '19:00:00.00', '2026-12-24', 'supply air']) {
+    for (const text of ['-40.5', '19:00:00.00', '2026-12-24', '10.0.0.11:47809', 'supply air']) {
         await field.fill(text);
         await field.dblclick({ position: { x: 12, y: 8 } });
         await press('7');
         left.push(await field.inputValue());
     }
-    expect(left).toEqual(['7', '7', '7', '7 air']);
+    expect(left).toEqual(['7', '7', '7', '7:47809', '7 air']);
 });
 
 test('typed text in a list is settled, or nothing is sent until it is', async () => {
