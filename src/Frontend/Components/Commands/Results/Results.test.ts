@@ -53,7 +53,7 @@ function Sent(action: TaskAction, properties?: PropertyElement[]) {
                 invokeId: 1,
                 reason,
                 action,
-                timeStamp,
+                timeStamp: new Date().toISOString(),
             }),
         tracker,
         reply: (frame: Uint8Array, asked?: PropertyElement[], sender = networkKey, askedAt?: string) =>
@@ -188,7 +188,11 @@ describe('the read after a write', () => {
         vi.advanceTimersByTime(1000);
         answer(97, new Date(Date.now() - 2000).toISOString());
         expect(entry.readBack).toEqual([]);
-        answer(98, new Date().toISOString());
+        // What a write without an answer has left there is told too, though the read had gone out before its time was over.
+        const askedAt = new Date().toISOString();
+        vi.advanceTimersByTime(1000);
+        result(TIMED_OUT);
+        answer(98, askedAt);
         expect(entry.readBack).toEqual([expect.stringMatching(/= 98/)]);
     });
 

@@ -51,8 +51,8 @@ export function useCommandResults() {
     const remembered: CommandResultEntry[] = [];
     const readBacks = new Map<string, ReturnType<typeof setTimeout>>();
 
-    /** The properties whose read-back is under way. It carries no request id: any read that goes out after the write shows it. */
-    const awaited = new WeakMap<CommandResultEntry, { properties: Set<string>; until: number }>();
+    /** The properties whose read-back is under way. It carries no request id: any read that goes out `since` the write shows it. */
+    const awaited = new WeakMap<CommandResultEntry, { properties: Set<string>; since: number; until: number }>();
 
     /** Of each write the properties that a later one has set: what is read of them from now on shows that one. */
     const overwritten = new WeakMap<CommandResultEntry, Set<string>>();
@@ -120,7 +120,11 @@ export function useCommandResults() {
             const properties = read.properties?.filter(element => !isOverwritten(entry, element)) ?? [];
             if (properties.length === 0) return;
             entry.readBack = [];
-            awaited.set(entry, { properties: new Set(properties.map(ElementIdentity)), until: Date.now() + REPLY_WINDOW_MS });
+            awaited.set(entry, {
+                properties: new Set(properties.map(ElementIdentity)),
+                since: Date.parse(entry.resolvedAt ?? ''),
+                until: Date.now() + REPLY_WINDOW_MS,
+            });
             SendReadProperty({ ...read, properties });
         }, AUTO_READ_DELAY_MS);
         readBacks.set(requestId, timer);
@@ -134,8 +138,7 @@ export function useCommandResults() {
 
     function takeReadBack(entry: CommandResultEntry, { networkKey, payload, requestData }: ActivityLogMessage): void {
         const wanted = awaitedFrom(networkKey, entry);
-        const [askedAt, writtenAt] = [requestData?.timeStamp, entry.resolvedAt].map(time => Date.parse(time ?? ''));
-        if (!wanted || askedAt! < writtenAt!) return;
+        if (!wanted || Date.parse(requestData?.timeStamp ?? '') < awaited.get(entry)!.since) return;
         for (const result of PropertyResultsOf(payload.BACnetPacket)) {
             const element = ElementOf(result);
             if (wanted.delete(ElementIdentity(element)) && !isOverwritten(entry, element))
