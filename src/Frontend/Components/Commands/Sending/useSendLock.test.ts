@@ -31,6 +31,8 @@ it('sends another request at once, and the same one again only after a second', 
     expect(sent).toEqual([1, 2, 1, 1]);
     form.instance = 3;
     expect(lock.locked.value).toBe(false);
+    send(1); // changed, and changed back
+    expect(sent).toEqual([1, 2, 1, 1, 1]);
 });
 
 const MINUTE = 60_000;

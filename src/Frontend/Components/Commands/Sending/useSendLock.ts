@@ -1,23 +1,29 @@
-import { computed, onScopeDispose, shallowRef } from 'vue';
+import { computed, onScopeDispose, shallowRef, watch } from 'vue';
 import { useStrayKeys } from './StrayKeys';
 
 export const SEND_LOCK_MS = 1000;
 
 /**
- * One send for one press, however it bounces. `request`: what its user has entered. Once that differs from what was sent, the next
- * press means another request.
+ * One send for one press, however it bounces. `request`: what its user has entered. Once that has changed after a send, the next press
+ * means another request.
  */
 export function useSendLock(holdMs = SEND_LOCK_MS, request: () => unknown = () => '') {
     const { isPressRefused, RefusesPress } = useStrayKeys();
     const asText = () => JSON.stringify(request());
     const sent = shallowRef<string>();
-    const locked = computed(() => sent.value !== undefined && sent.value === asText());
+    const locked = computed(() => sent.value !== undefined);
     let timer: ReturnType<typeof setTimeout> | undefined;
 
     function Release(): void {
         clearTimeout(timer);
         sent.value = undefined;
     }
+
+    watch(
+        () => locked.value && sent.value !== asText(),
+        hasChanged => hasChanged && Release(),
+        { flush: 'sync' },
+    );
 
     /** False: nothing was sent. */
     function Run(send: () => void): boolean {
