@@ -182,8 +182,7 @@ it.runIf(canIsolate)(
             await main.keyboard.press('Enter');
             await main.keyboard.press('Enter');
             await until('its card', async () => (await page.getByRole('article').count()) === Number(number));
-            // The page moves for the first card only, and keeps the field in sight to which its user goes back.
-            if (number !== '1') expect(await place()).toBe(before);
+            expect(await place()).toBe(before);
         }
         await instance.fill('4');
         await send.dblclick();
@@ -202,104 +201,93 @@ it.runIf(canIsolate)(
             await until('the press that is meant', () => written().length > before);
         }
         expect(written()).toEqual([1, 2, 3, 4, 4, 4]);
-
-        // A series goes back to both of its fields.
-        await main.setViewportSize({ width: 1366, height: 768 });
-        await type({ 'Data type': 'Real' });
-        await instance.fill('5');
-        await page.getByLabel('Value', { exact: true }).fill('20');
-        await main.keyboard.press('Enter');
-        await until('the next write', () => written().length > 6);
-        await canSendAgain(main);
-        expect(await place()).toBeGreaterThan((await page.boundingBox())!.y);
         expect(program.consoleProblems).toEqual([]);
     },
 );
 
-it.runIf(canIsolate)('moves nothing under the hand after a send, and lets no press through that was meant for Send', async () => {
-    const program = await StartProgram();
-    const { main, site } = program;
-    const commands = await OpenCommands(program);
-    const device = site.device(1001);
-    const [card, value] = [main.getByRole('article').first(), main.getByLabel('Value', { exact: true })];
-    const place = async () => (await value.boundingBox())!.y;
+it.runIf(canIsolate)(
+    'tells beside Send how it went, moves nothing under the hand, and lets no press through that was meant for Send',
+    async () => {
+        const program = await StartProgram();
+        const { main, site } = program;
+        const commands = await OpenCommands(program);
+        const device = site.device(1001);
+        const [card, value] = [main.getByRole('article').first(), main.getByLabel('Value', { exact: true })];
+        const send = main.getByRole('button', { name: /^Send(ing| request)/ });
+        const sendAs = main.getByRole('combobox', { name: 'Send as' });
+        const news = commands.page.locator('.news');
+        const places = () => Promise.all([value, send, sendAs].map(control => control.boundingBox()));
 
-    /** As a double click does, and then once more some pixels away. */
-    async function pressThrice(button: Locator): Promise<void> {
-        const { x, y } = (await button.boundingBox())!;
-        for (const [shift, clickCount] of [
-            [8, 1],
-            [8, 2],
-            [14, 1],
-        ] as const) {
-            await main.mouse.move(x + shift, y + shift);
-            await main.mouse.down({ clickCount });
-            await main.mouse.up({ clickCount });
+        /** As a double click does, and then once more some pixels away. */
+        async function pressThrice(button: Locator): Promise<void> {
+            const { x, y } = (await button.boundingBox())!;
+            for (const [shift, clickCount] of [
+                [8, 1],
+                [8, 2],
+                [14, 1],
+            ] as const) {
+                await main.mouse.move(x + shift, y + shift);
+                await main.mouse.down({ clickCount });
+                await main.mouse.up({ clickCount });
+            }
         }
-    }
-    async function answered(count: number): Promise<void> {
-        await until('the write is read back', async () => (await card.getByText('Read back').count()) > 0);
-        expect(site.asked('writeProperty', 1001)).toHaveLength(count);
-    }
+        async function answered(count: number): Promise<void> {
+            await until('the write is read back', async () => (await card.getByText('Read back').count()) > 0);
+            expect(site.asked('writeProperty', 1001)).toHaveLength(count);
+        }
 
-    await main.setViewportSize({ width: 1024, height: 640 });
-    await commands.open('Write Property');
-    await main.getByLabel('Connection String').fill(device.address);
-    await main.getByLabel('Object type').selectText();
-    await typeIn(main, 'analog out', ['Tab'], '1', ['Tab'], 'present value', ['Tab', 'Tab'], 'real', ['Tab'], '40');
-    device.traits.delayMs = 500;
-    const send = main.getByRole('button', { name: 'Send request' });
-    await pressThrice(send);
-    await card.waitFor();
-    const before = await place();
-    await answered(1);
-    expect(await place()).toBe(before);
-    expect(await card.getByText(/^to /).evaluate(({ scrollWidth, clientWidth }) => scrollWidth <= clientWidth)).toBe(true);
+        await main.setViewportSize({ width: 1024, height: 640 });
+        await commands.open('Write Property');
+        await main.getByLabel('Connection String').fill(device.address);
+        await main.getByLabel('Object type').selectText();
+        await typeIn(main, 'analog out', ['Tab'], '1', ['Tab'], 'present value', ['Tab', 'Tab'], 'real', ['Tab'], '40');
+        device.traits.delayMs = 500;
+        const before = await places();
+        await pressThrice(send);
+        await news.getByRole('button').waitFor();
+        expect(await places()).toEqual(before);
+        await answered(1);
+        await news.getByText(/^Sent \(.*Present Value = 40/).waitFor();
+        expect(await places()).toEqual(before);
 
-    await pressThrice(send);
-    await until('the next card', async () => (await main.getByRole('article').count()) === 2);
-    await answered(2);
-    expect(await place()).toBe(before);
-    await canSendAgain(main);
-    await pressThrice(card.getByRole('button', { name: 'Send again' }));
-    await until('the third card', async () => (await main.getByRole('article').count()) === 3);
-    await answered(3);
-    expect(await place()).toBe(before);
+        await canSendAgain(main);
+        await news.getByRole('button').click();
+        await pressThrice(card.getByRole('button', { name: 'Send again' }));
+        await until('the next card', async () => (await main.getByRole('article').count()) === 2);
+        await answered(2);
+        await value.scrollIntoViewIfNeeded();
 
-    await value.fill('101');
-    await canSendAgain(main);
-    await typeIn(main, ['Control+Enter']);
-    const [reason, area] = [(await card.getByRole('alert').boundingBox())!, (await commands.page.boundingBox())!];
-    expect(reason.y + reason.height).toBeLessThan(area.y + area.height);
+        // A refusal that comes while its user is at the next write, which then succeeds.
+        device.traits.delayMs = 1500;
+        await value.fill('101');
+        await canSendAgain(main);
+        await typeIn(main, ['Control+Enter']);
+        const objectType = main.getByLabel('Object type');
+        await objectType.click();
+        const chosenAt = (await objectType.boundingBox())!.y;
+        await news.getByText(/^Refused .*outside the range/).waitFor();
+        expect((await objectType.boundingBox())!.y).toBe(chosenAt);
+        await typeIn(main, ['Escape']);
 
-    // A refusal that comes while its user chooses from a list for the next request.
-    device.traits.delayMs = 1500;
-    await value.fill('102');
-    await typeIn(main, ['Control+Enter']);
-    const objectType = main.getByLabel('Object type');
-    await objectType.click();
-    const chosenAt = (await objectType.boundingBox())!.y;
-    await until('the next refusal', async () => (await main.getByRole('article').getByText('Refused').count()) === 2);
-    expect((await objectType.boundingBox())!.y).toBe(chosenAt);
-    await typeIn(main, ['Escape']);
+        await commands.open('Read Property');
+        await commands.type({ 'Connection String': device.address, 'Object type': 'Analog Output', 'Object instance': '1' });
+        for (const Property of ['Present Value', 'Object Name', 'Units']) {
+            await commands.type({ Property });
+            await commands.press('Add to list');
+        }
+        await send.click();
+        await news.getByText(/^Sent .*3 properties$/).click();
+        const lastValue = card.getByRole('table').getByRole('row').last();
+        const [row, pageNow] = [(await lastValue.boundingBox())!, (await commands.page.boundingBox())!];
+        expect(row.y + row.height).toBeLessThan(pageNow.y + pageNow.height);
 
-    await commands.open('Read Property');
-    await commands.type({ 'Connection String': device.address, 'Object type': 'Analog Output', 'Object instance': '1' });
-    for (const Property of ['Present Value', 'Object Name', 'Units']) {
-        await commands.type({ Property });
-        await commands.press('Add to list');
-    }
-    await main.getByRole('button', { name: /^Send request/ }).click();
-    const lastValue = card.getByRole('table').getByRole('row').last();
-    await lastValue.waitFor();
-    const [row, pageNow] = [(await lastValue.boundingBox())!, (await commands.page.boundingBox())!];
-    expect(row.y + row.height).toBeLessThan(pageNow.y + pageNow.height);
-
-    // The filter beside the page is none of its fields.
-    await main.setViewportSize({ width: 1280, height: 800 });
-    await commands.open('Who-Is');
-    await send.click();
-    await card.waitFor();
-    await until('the page moves for the card', () => commands.page.evaluate(({ scrollTop }) => scrollTop > 0));
-    expect(program.consoleProblems).toEqual([]);
-});
+        await commands.open('Who-Is');
+        await send.hover();
+        const scrolled = () => commands.page.evaluate(({ scrollTop }) => scrollTop);
+        const scrolledBefore = await scrolled();
+        await send.click();
+        await news.getByText(/\d replies$/).waitFor();
+        expect(await scrolled()).toBe(scrolledBefore);
+        expect(program.consoleProblems).toEqual([]);
+    },
+);

@@ -8,7 +8,7 @@ import { canIsolate, until } from '.';
 import { AwaitsAcknowledgement, ContentOf, RaiseEvent, RecordValue } from '../site';
 import { AIR_HANDLER, CHILLER, DayBuilding, DOUBLED, LOSSY } from './DayBuilding';
 import type { Look } from './Driver';
-import { Keys, Mouse, sees, TreeRow, type Hand } from './Hands';
+import { Keys, Mouse, TreeRow, type Hand } from './Hands';
 import { Links, type Link } from './Links';
 import { ReportsWritten } from './Reporting';
 import { ScanBar, ScanEnded } from './Scanning';
@@ -127,12 +127,8 @@ async function overrideTheValve({ hand, airHandler, pane, dialog, drawer, press,
     await shows(pane.locator('[data-hero]'), '35.00');
     expect(airHandler.object('analog-output 1').get('present-value')).toBe(35);
 
-    const [card, toasts] = [dialog.getByRole('article').first(), pane.page().locator('.k-toasts')];
-    await sees(toasts.getByText('Write failed'), () => write('150'));
-    await until('the card stands clear of the toasts', async () => {
-        const [above, below] = [await card.boundingBox(), await toasts.boundingBox()];
-        return above!.y + above!.height <= below!.y && below!.height > 0;
-    });
+    await write('150');
+    await shows(dialog.locator('.news'), /Refused.*outside the range/);
     await shows(dialog, 'The value is outside the range that this property accepts.');
     await picture('refused');
     if (await drawer.isVisible()) await hand.leave(drawer);

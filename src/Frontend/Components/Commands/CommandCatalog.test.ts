@@ -3,7 +3,7 @@ import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { any, PropertyValue } from '../../../../test/Packets';
 import type { ProcedureProgressMessage } from '../../../Common/Records/Procedures';
-import { KitSideNav, RegisterDialog, type KitMenu } from '../../../PageCommon/Kit';
+import { KitSideNav, type KitMenu } from '../../../PageCommon/Kit';
 import { EventNames, logger, MessageChannels } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
 import { AsRead, GetBACnetCommandDefinitions, StepParameters, type CommandForm, type TestSequence } from '../../Common/Commands';
@@ -353,20 +353,18 @@ function OpenAsDialog(commandName: string, parameterOverrides: CommandForm, path
     return { host, window, press, tasks, question };
 }
 
-it('sends upon Ctrl+Enter also while nothing has the focus, but not from under a question', async () => {
+it('sends upon Ctrl+Enter from its fields, and nothing while no field has taken what was typed', async () => {
     const { window, tasks } = OpenAsDialog('SendDeleteObject', { objectType: 2, objectInstance: 5 });
     document.body.append(window.get('[role=dialog]').element.getRootNode());
     await flushPromises();
-    const press = async (ctrlKey: boolean) => {
-        document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', ctrlKey, bubbles: true }));
+    const pressOn = async (target: Element) => {
+        target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', ctrlKey: true, bubbles: true }));
         await flushPromises();
     };
-    const question = RegisterDialog(document.createElement('div'), { focus: false });
-    await press(true);
-    question.Unregister();
-    await press(false);
+    await pressOn(document.body);
     expect(tasks()).toHaveLength(0);
-    await press(true);
+    vi.advanceTimersByTime(1); // an event of the moment in which its listener came counts as older
+    await pressOn(window.get('[data-field=objectInstance] input').element);
     expect(tasks()).toHaveLength(1);
 });
 

@@ -7,7 +7,7 @@ import { useWarningOfLoss } from '../../../stores/DialogState';
 import { TellWhileInUse, type CommandPageProps } from '../PageContract';
 import { PushTask } from '../Sending/CommandSending';
 import { SEND_LOCK_MS, useSendLock } from '../Sending/useSendLock';
-import { BuildNetworkKey } from './PageDestination';
+import { BuildNetworkKey, DestinationKeyOf } from './PageDestination';
 import type { Listed, PropertyTarget } from './PropertyTarget';
 
 const NO_ADDRESS =
@@ -51,18 +51,19 @@ export function usePropertyList<Row extends PropertyTarget>(props: CommandPagePr
         return isTaken;
     }
 
-    /** Nothing goes out while one of the tasks lacks its address. */
+    /** Why the sections above name no single device. */
+    const destinationProblem = computed(() => {
+        const key = DestinationKeyOf(props.parameterState);
+        return props.envelopeProblem || (key ? DescribeBroadcastDestination(key) : NO_ADDRESS);
+    });
+
     function Send(tasks: readonly Task[]): void {
         Run(() => {
-            const problems = tasks.map(({ parameters: { networkKey } }) =>
-                networkKey ? DescribeBroadcastDestination(networkKey) : NO_ADDRESS,
-            );
-            sendError.value = problems.find(Boolean) ?? '';
-            if (!sendError.value && !tasks.every(push)) sendError.value = NOT_TAKEN;
+            sendError.value = tasks.every(push) ? '' : NOT_TAKEN;
             if (sendError.value) Release();
             else isUnsent = false;
         });
     }
 
-    return { rows, serviceMode, chosenMode, sendError, locked, isPressRefused, Append, keyOf, Send };
+    return { rows, serviceMode, chosenMode, sendError, destinationProblem, locked, isPressRefused, Append, keyOf, Send };
 }

@@ -18,15 +18,20 @@ export function NetworkText(networkKey: string): string {
     return Labelled('network', FormatDestination(destinationNetwork, destinationAddress || ''));
 }
 
-export function DestinationText({ networkKey, broadcast }: TaskParameters): string {
+/** Whom a request is for. A device that has a number is known by that alone, unless its address is asked for. */
+export function StationText({ networkKey, broadcast }: TaskParameters, withAddress = false): string {
     const { connectionString, destinationAddress, deviceInstance } = networkKeyDecoder.GetNetworkObject(networkKey);
     if (!connectionString) return '';
+    const device = deviceInstance === false ? '' : `device ${deviceInstance}`;
+    if (device && !withAddress) return device;
     const network = NetworkText(networkKey);
     // By a hub the connection is the same for all of them.
     const address = (!broadcast && !network && destinationAddress) || '';
-    if (deviceInstance === false) return Join([`to ${address && `${address} at `}${connectionString}`, network]);
-    return Join([`to device ${deviceInstance} at ${connectionString}`, network || Labelled('MAC', address)]);
+    if (device) return Join([`${device} at ${connectionString}`, network || Labelled('MAC', address)]);
+    return Join([`${address && `${address} at `}${connectionString}`, network]);
 }
+
+export const DestinationText = (payload: TaskParameters): string => Labelled('to', StationText(payload, true));
 
 const OBJECT_STEMS = ['object', 'monitoredObject', 'eventObject'];
 

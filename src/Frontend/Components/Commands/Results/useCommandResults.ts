@@ -24,10 +24,10 @@ import {
 } from './AutoRead';
 import { AnsweredByBbmd, AwaitsBbmdReply } from './BbmdReplies';
 import type { CommandResultEntry } from './CommandResultEntry';
-import { PropertyResultText } from './Extractors';
+import { ReadText } from './NewsText';
 import { AttachReply, CollectsReplies, IsExpectedReply, MAX_REPLIES, REPLY_WINDOW_MS, ToReplyRow } from './Replies';
 import { RefreshShownValue } from './RefreshShownValue';
-import { PropertyText } from './RequestText';
+import { useLatestNews } from './useLatestNews';
 
 const MAX_ENTRIES_PER_COMMAND = 10;
 const AUTO_READ_DELAY_MS = 250;
@@ -142,7 +142,7 @@ export function useCommandResults() {
         for (const result of PropertyResultsOf(payload.BACnetPacket)) {
             const element = ElementOf(result);
             if (wanted.delete(ElementIdentity(element)) && !isOverwritten(entry, element))
-                entry.readBack = [...(entry.readBack ?? []), `${PropertyText(element)} = ${PropertyResultText(result)}`];
+                entry.readBack = [...(entry.readBack ?? []), ReadText(result)];
         }
     }
 
@@ -225,6 +225,9 @@ export function useCommandResults() {
         }
     }
 
+    const latestNews = useLatestNews(allEntries);
+    const GetLatestNews = (commandName: string) => FindEntry(latestNews(commandName) ?? '');
+
     const HasPending = () => allEntries().some(({ status }) => status === 'pending');
 
     const LeaveNetwork = () => [...allEntries(), ...remembered].forEach(entry => (entry.isOfFormerNetwork = true));
@@ -249,6 +252,7 @@ export function useCommandResults() {
         GetEntriesForCommand,
         GetKnownEntries,
         FindEntry,
+        GetLatestNews,
         EntryTelling,
         HasPending,
         LeaveNetwork,

@@ -5,7 +5,7 @@ import { BuildPayload } from './CommandSending';
 import { ValueLines } from './HeldValue';
 import { IsSameTarget } from './ReplaceHeld';
 
-const STAYS = "What you added before stays, and this comes beside it. To correct that, use Edit or Remove on the object's page.";
+const STAYS = "What you added before stays, and this comes beside it. To correct that, use the object's page.";
 
 const adds = ({ name }: CommandDefinition, form: CommandForm | undefined) =>
     name === 'SendAddListElement' || IsChecked(form?.enlargeArray);
