@@ -31,6 +31,11 @@ async function start() {
     return { client, device: client.site.device(7), list, byAddress, command, subscribe, keepAlive, disconnect };
 }
 
+const readingOf = (client: TestClient) => ({
+    networkKey: client.keyOf(7),
+    properties: [{ objectType: 0, objectInstance: 1, propertyIdentifier: 85 }],
+});
+
 /** What the user is told of subscriptions that are no longer renewed. */
 const noticesOf = ({ sent }: TestClient) =>
     JSON.stringify(sent(Names.EVENT_BROKER_MESSAGE_QUEUE_PUSH)).match(/Auto-renew off: [^"]*/g) ?? [];
@@ -60,11 +65,47 @@ it('a subscription outlives its lifetimes, a restart and a long silence of the d
     await client.run(300_000);
     expect(list()).toMatchObject([{ status: 'expired' }]);
     device.traits.silent = false;
-    await client.run(10_000);
+    await client.run(65_000);
     expect([list()[0]!.status, await isNotified()]).toEqual(['active', true]);
 
     await Promise.all([client.StopClient(), client.run(100)]);
     expect([SubscriptionsOf(device), list()]).toEqual([[], []]);
+});
+
+it.each<[string, (parts: Awaited<ReturnType<typeof start>>) => unknown]>([
+    ['it has announced itself', ({ device }) => device.announce()],
+    ['it has answered a read', ({ client }) => client.ask(Names.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, readingOf(client), 0)],
+    ['its user has turned auto-renew on again', ({ keepAlive }) => keepAlive()],
+])('asks a silent device each minute for what it has dropped, and for all of it within 5 s once %s', async (_, speak) => {
+    const parts = await start();
+    const { client, device, list, command, subscribe } = parts;
+    for (const process of [1, 2, 3, 4]) await subscribe({ subscriberProcessIdentifier: process });
+    device.traits.silent = true;
+    await subscribe({ subscriberProcessIdentifier: 5 });
+    for (const { id } of list()) command({ command: 'autoRenew', id, autoRenew: true });
+    const countIn = async (ms: number) => {
+        client.adapter.sent.length = 0;
+        await client.run(ms);
+        return client.adapter.sent.length;
+    };
+    await client.run(60_000);
+    // Frames may be lost: it is asked often at first.
+    expect(await countIn(55_000)).toBeGreaterThan(40);
+    await client.run(10_000);
+    client.messages.length = 0;
+    expect(await countIn(600_000)).toBeLessThanOrEqual(50);
+    const underWay = client.sent(Names.EVENT_BROKER_COV_SUBSCRIPTIONS).map(all => all.filter(({ renewing }) => renewing).length);
+    expect(Math.max(...underWay)).toBe(1);
+
+    device.restart();
+    device.traits.silent = false;
+    // It comes back through another router.
+    const { receive } = client.adapter;
+    client.adapter.receive = frame => receive.call(client.adapter, frame, '10.47.0.9:47808');
+    await speak(parts);
+    await client.run(5300);
+    expect(list()).toMatchObject(Array(5).fill({ status: 'active' }));
+    expect(SubscriptionsOf(device)).toHaveLength(5);
 });
 
 it("a device's word of its restart ends its subscriptions, and has those with auto-renew made again", async () => {
@@ -334,11 +375,7 @@ it.each([
     const { client, device, list, command, subscribe } = await start();
     device.traits.silent = true;
     await subscribe({ lifetime: 0, _meta: { retryCount: 2, requestId: 's' } });
-    const read = {
-        networkKey: client.keyOf(7),
-        properties: [{ objectType: 0, objectInstance: 1, propertyIdentifier: 85 }],
-        _meta: { timeoutMs: 20_000 },
-    };
+    const read = { ...readingOf(client), _meta: { timeoutMs: 20_000 } };
     for (let count = 0; count < others; count++) await client.ask(Names.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, read, 0);
     await client.run(waitMs);
     device.traits.silent = false;
@@ -352,11 +389,7 @@ it('is rid of a subscription that is cancelled while it waits to be asked for an
     const { client, device, list, command, subscribe } = await start();
     await subscribe();
     device.traits.silent = true;
-    const read = {
-        networkKey: client.keyOf(7),
-        properties: [{ objectType: 0, objectInstance: 1, propertyIdentifier: 85 }],
-        _meta: { timeoutMs: 4000 },
-    };
+    const read = { ...readingOf(client), _meta: { timeoutMs: 4000 } };
     for (let count = 0; count < 10; count++) await client.ask(Names.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, read, 0);
     await subscribe({ lifetime: 0, _meta: { requestId: 's' } });
     device.traits.silent = false;

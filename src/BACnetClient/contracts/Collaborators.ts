@@ -130,6 +130,8 @@ export interface CovSubscriptionList {
     RecordCovReply(requestData: RequestData, packet: BACnetJSONPacket): void;
     RecordCovNotification(packet: BACnetJSONPacket, networkKey: string): void;
     RecordCovTimeout(task: Task): void;
+    /** Whatever the station of this key has said. */
+    NoteHeard(networkKey: string): void;
     HasLiveCovSubscriptions(): boolean;
     CancelCovSubscriptionsForShutdown(): Promise<unknown>;
     CancelCovSubscriptionsForNetworkChange(networkNames?: string[]): Promise<unknown>;

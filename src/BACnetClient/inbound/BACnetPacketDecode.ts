@@ -55,6 +55,7 @@ export class BACnetPacketDecode {
             return logger.error(
                 `Could not extract network key from BACnet JSON packet. packet: ${summarizePacketForLog(packet)}`,
             );
+        this.context.covSubscriptions.NoteHeard(sender);
         const request = this.requestOf(packet, sender);
         if (!request) return;
         const networkKey = request.parameters?.networkKey ?? sender;

@@ -28,8 +28,11 @@ const UNANSWERED = {
 };
 /** Of a clock that the network keeps right. */
 const SMALL_CORRECTION_MS = 1000;
-/** So long a busy device is left in peace, but it is asked once more before it drops the subscription. */
-const BUSY_PAUSE_MS = 60_000;
+/**
+ * So long a device is left in peace that is busy, or seems to be switched off. A busy one is asked once more before it drops the
+ * subscription.
+ */
+const PAUSE_MS = 60_000;
 const LAST_CHANCE_MS = 7500;
 const NOUNS = { subscribe: 'request', renewal: 'renewal', cancel: 'cancellation' };
 
@@ -56,6 +59,10 @@ export class CovList {
     private readonly ends = new WeakMap<CovSubscription, number>();
     /** Until when their devices are not asked again, by the elapsed clock. */
     private readonly pauses = new WeakMap<CovSubscription, number>();
+    /** Since when their devices are not taken to hold them, by the elapsed clock. */
+    private readonly lapses = new WeakMap<CovSubscription, number>();
+    /** What devices were asked for that have said nothing since: the ids, each with the time of the elapsed clock. */
+    private readonly unheard = new Map<string, Map<string, number>>();
 
     constructor(
         private readonly clock: Clock,
@@ -82,6 +89,8 @@ export class CovList {
                 return purpose === 'cancel' ? { detail } : { detail, renewing: false };
             }
             if (purpose === 'cancel') return { status: 'cancelling', detail: 'Cancellation sent.', autoRenew: false };
+            const node = GetNodeKey(terms.networkKey);
+            this.unheard.set(node, (this.unheard.get(node) ?? new Map<string, number>()).set(terms.id, this.clock.elapsed()));
             return { ...terms, ...(purpose === 'renewal' ? { detail: 'Renewal sent.' } : SENT) };
         });
     };
@@ -172,13 +181,21 @@ export class CovList {
         return [...this.entries.values()].filter(entry => this.addresses.get(entry)?.some(isGone));
     }
 
-    /** Its device had no time or no room for it just now. */
-    IsPaused = (entry: CovSubscription): boolean => this.clock.elapsed() < (this.pauses.get(entry) ?? 0);
+    /** The device of this key has said something, or its user counts on it. */
+    readonly NoteHeard = (networkKey: string): void => {
+        if (this.unheard.size > 0) this.unheard.delete(GetNodeKey(networkKey));
+    };
+
+    /** Its device had no time or no room for it just now, or seems to be switched off. */
+    IsPaused(entry: CovSubscription): boolean {
+        return this.clock.elapsed() < (this.pauses.get(entry) ?? 0) || this.isInVain(entry);
+    }
 
     /** From now on the device is not taken to hold it. */
     Expire(entry: CovSubscription, detail: string): void {
         Object.assign(entry, { status: 'expired', renewing: false, detail });
         this.agreed.delete(entry);
+        this.lapses.set(entry, this.clock.elapsed());
     }
 
     private update({ terms }: CovRequest, changesOf: (entry: CovSubscription) => Partial<CovSubscription>): void {
@@ -186,6 +203,17 @@ export class CovList {
         if (!entry) return;
         Object.assign(entry, changesOf(entry));
         this.tell.changed();
+    }
+
+    /**
+     * On an MS/TP bus each request to a device that is switched off costs all others a quarter of a second: what it has dropped is
+     * asked for once a minute, and one at a time. But until a minute after the end it may be frames that are lost.
+     */
+    private isInVain(entry: CovSubscription): boolean {
+        const asked = this.unheard.get(GetNodeKey(entry.networkKey));
+        const isRecent = (since = -Infinity) => this.clock.elapsed() - since < PAUSE_MS;
+        if (!asked?.has(entry.id) || entry.status === 'active' || isRecent(this.lapses.get(entry))) return false;
+        return isRecent(asked.get(entry.id)) || [...this.entries.values()].some(({ id, renewing }) => renewing && asked.has(id));
     }
 
     private isHeld(entry: CovSubscription): boolean {
@@ -224,7 +252,7 @@ export class CovList {
 
     private busyPause(entry: CovSubscription): number {
         const toLastChance = this.TimeLeft(entry) - LAST_CHANCE_MS;
-        return toLastChance > 0 ? Math.min(BUSY_PAUSE_MS, toLastChance) : BUSY_PAUSE_MS;
+        return toLastChance > 0 ? Math.min(PAUSE_MS, toLastChance) : PAUSE_MS;
     }
 
     private afterCancelReply(entry: CovSubscription, reply: ConfirmedReply): Partial<CovSubscription> {

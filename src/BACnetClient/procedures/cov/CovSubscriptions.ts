@@ -142,6 +142,7 @@ export function CreateCovSubscriptions(
                 if (isOn && entry.lifetime === 0)
                     return "A subscription with lifetime 0 doesn't expire, so it needs no renewing.";
                 Object.assign(entry, { autoRenew: isOn, detail: isOn ? 'Auto-renew on.' : 'Auto-renew off.' });
+                if (isOn) list.NoteHeard(entry.networkKey);
                 break;
             }
             case 'renew':
@@ -180,6 +181,7 @@ export function CreateCovSubscriptions(
         RecordCovReply: list.RecordCovReply,
         RecordCovTimeout: list.RecordCovTimeout,
         RecordCovNotification: list.RecordCovNotification,
+        NoteHeard: list.NoteHeard,
         HasLiveCovSubscriptions: () => all().some(IsLiveCovSubscription),
 
         RegisterCovSubscriptionsControl() {

@@ -83,7 +83,7 @@ export const REPLACED_ADVICE =
 /** A cleared tree has forgotten the device's old address. What the notice `name` tells of still asks there. */
 export function MovedAdvice(name: string, device: number | false, place: string, isInTree: boolean): string {
     const anew = name.startsWith(RENEWAL_TIMEOUT_PREFIX)
-        ? 'subscribe to its objects anew'
+        ? 'subscribe to its objects anew and forget the old subscriptions'
         : 'remove its objects from the Monitor List and add them anew';
     const steps = isInTree ? `choose Clear Network Tree and scan again. After that, ${anew}` : anew;
     return `Device ${device} is heard at ${place}. If it has moved there, ${steps}.`;
