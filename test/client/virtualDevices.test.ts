@@ -161,6 +161,7 @@ describe('the life of a virtual device', () => {
         [{ action: 'toString' }, 'Unknown virtual device request: toString'],
         [{ action: 'start', id: 'x' }, 'No such virtual device.'],
         [{ action: 'checkInstance', instance: '2.5' }, 'Device instance must be a whole number from 0 to 4194302.'],
+        [{ action: 'checkInstance', instance: '10.000' }, 'Device instance must be a whole number from 0 to 4194302.'],
         [{ action: 'setNetworkNumber', networkNumber: 65535 }, 'The network number must be between 1 and 65534.'],
         [{ action: 'add', instance: 5, template: 'x' }, 'Unknown template: x'],
     ])('refuses %j', async (fields, error) => {

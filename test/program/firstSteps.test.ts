@@ -6,7 +6,7 @@ import { ScanBar, ScanEnded } from './Scanning';
 
 const MOST_CLICKS = 12;
 
-/** From the first window to a scanned device, with nothing to type. Answers the number of clicks. */
+/** From the first window to a scanned device, with nothing to type but the port. Answers the number of clicks. */
 async function takeFirstSteps(program: Driver): Promise<number> {
     const { main } = program;
     let clicks = 0;
@@ -14,8 +14,9 @@ async function takeFirstSteps(program: Driver): Promise<number> {
         clicks++;
         await main.getByRole(role, { name, exact: true }).last().click();
     }
-    await main.getByRole('row', { name: /Selected unbound/ }).waitFor();
+    await main.getByRole('row', { name: /Selected/ }).waitFor();
     await press('Suggest a device instance');
+    await Mouse.type(main.getByLabel('UDP port', { exact: true }), '47899');
     await press('Connect');
     await main.getByRole('region', { name: 'Changelog' }).waitFor();
     await press('Close');
@@ -118,6 +119,17 @@ it.runIf(canIsolate)(
         await until('it is connected', () => program.log().split('BACnet network connected').length > 2);
         await editByKeys(program.main);
         expect(program.consoleProblems).toEqual([]);
+    },
+    240_000,
+);
+
+it.runIf(canIsolate)(
+    'a newcomer whose computer is plugged into a building reaches none of its devices',
+    async () => {
+        const program = await StartProgram({ firstRun: true });
+        await takeFirstSteps(program);
+        await program.main.getByText('only virtual devices answered').first().waitFor();
+        expect(program.site.asked()).toEqual([]);
     },
     240_000,
 );

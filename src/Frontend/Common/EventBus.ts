@@ -19,8 +19,6 @@ export interface Topics {
     'notifications:remove': [{ name: string }];
     'footer:openAboutDialog': [tab?: string, dialogName?: string, subTab?: string];
     'reports:generate': [];
-    /** The program ends: whoever holds a draft of settings puts it into the settings now. They are saved afterwards. */
-    'app:closing': [];
     /** A connect request is about to leave. */
     'network:connect': [];
 }

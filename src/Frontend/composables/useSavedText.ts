@@ -14,12 +14,15 @@ interface SavedText<Saved> {
  */
 export function useSavedText<Saved>({ saved, usable, save }: SavedText<Saved>) {
     const typed = ref<string>();
+    const isRefused = ref(false);
     let before = saved();
 
     function type(text: string): void {
         if (typed.value === undefined) before = saved();
         typed.value = text;
-        save(usable(text) ?? before);
+        const value = usable(text);
+        isRefused.value = value === undefined && text.trim() !== '';
+        save(value ?? before);
     }
 
     const text = computed({ get: () => typed.value ?? String(saved() ?? ''), set: type });
@@ -27,6 +30,8 @@ export function useSavedText<Saved>({ saved, usable, save }: SavedText<Saved>) {
         text,
         /** What stands in the field, if it can be used. */
         entered: computed(() => usable(text.value)),
+        /** What was typed last was of no use. It says so after `Leave` too: else nobody learns why the old value is back. */
+        isRefused,
         /**
          * For `blur`. Another window's turn doesn't end the typing. A button that is disabled for this text stays so for the press that
          * leaves the field: nobody has meant it for the old one.

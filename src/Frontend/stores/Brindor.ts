@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { computed, ref, shallowRef } from 'vue';
+import { computed, ref, shallowRef, watch } from 'vue';
 import { CLIENT_STOPPED } from '../../Common/ClientStopped';
 import type { Sends } from '../../Common/Link';
 import { networkKeyDecoder, type NetworkTypeName } from '../../Common/NetworkKey';
@@ -25,6 +25,13 @@ export const ActiveNetworkType = shallowRef<NetworkTypeName | null>(null);
  * this computer and a long absence of the network, and not when a link comes back by itself.
  */
 export const NetworkSession = shallowRef<number>();
+
+/** For what must not pass from one network to the next, as long as the calling view or scope lives. The first number is no change. */
+export function useNetworkChange(leave: () => void): void {
+    watch(NetworkSession, (_, before) => {
+        if (before !== undefined) leave();
+    });
+}
 
 type VirtualContents = Required<Pick<VirtualDeviceSummary, 'objects' | 'serviceEvents'>>;
 

@@ -646,6 +646,21 @@ it.each([
     expect(tasks()).toHaveLength(count);
 });
 
+it('sends the passwords that were typed for a run to no other network', async () => {
+    NetworkSession.value = 1;
+    const action = 'bacnetClient:SendReinitializeDevice';
+    const step = { commandName: 'SendReinitializeDevice', action, payload: { networkKey: DEVICE, password: '' } };
+    const { press } = Open('TestSequences', {}, {}, [{ id: 'one', steps: [step] }]);
+    await vi.dynamicImportSettled();
+    await flushPromises();
+    const question = () => document.body.textContent?.includes('Passwords for this run');
+    await press('Run');
+    expect(question()).toBe(true);
+    NetworkSession.value = 2;
+    await flushPromises();
+    expect(question()).toBe(false);
+});
+
 it('keeps a step for the device that its page was opened on, not for whoever has the address', async () => {
     deviceTree.InsertDevice(DEVICE, 1200);
     onTestFinished(() => deviceTree.Clear());

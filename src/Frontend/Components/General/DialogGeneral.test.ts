@@ -4,7 +4,6 @@ import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { nextTick } from 'vue';
 import { ApplicationSettings } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
-import { emitter } from '../../Common/EventBus';
 import { GetMaxEntries } from '../../stores/ActivityLog';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { SetStatValue } from '../../stores/ProgramInfo';
@@ -38,13 +37,18 @@ it.each([
 });
 
 it.each([
-    ['apduTimeout', '2.9', 2],
+    ['apduTimeout', '2.9', 9],
+    ['apduTimeout', '+5', 9],
     ['apduTimeout', '3000', 9],
     ['discoveryTimeout', '', 9],
     ['discoveryTimeout', '0', 9],
     ['pollingRate', '0', 0],
     ['pollingRate', '-1', 9],
     ['deviceHealthPollIntervalSec', '5x', 9],
+    ['activityLogMaxRecordCount', '10.000', 9],
+    ['activityLogMaxRecordCount', '10,000', 9],
+    ['activityLogMaxRecordCount', '25000', 10_000],
+    ['activityLogMaxRecordCount', ' 500 ', 500],
 ] as const)('%s typed as "%s" after 9 is %d', async (key, text, kept) => {
     const { field } = open();
     await field(key).setValue('9');
@@ -55,25 +59,32 @@ it.each([
     expect(field(key).element.value).toBe(`${kept}`);
 });
 
-it("takes the log's size only when the user is done with it, and saves when the dialog is removed", async () => {
-    const { dialog, field, save } = open();
-    await field('records').setValue('5');
-    expect(GetMaxEntries()).toBe(100);
-    await field('records').setValue('25000');
-    await field('records').trigger('keydown', { key: 'Enter' });
-    expect([GetMaxEntries(), field('records').element.value]).toEqual([10_000, '10000']);
-    await field('records').setValue('300');
-    await field('records').trigger('blur');
-    await field('records').setValue('');
-    emitter.emit('app:closing');
-    expect(ApplicationSettings.settings.activityLogMaxRecordCount).toBe(300);
+it('says why a number was not taken, also once the old one is back', async () => {
+    const { dialog, field } = open();
+    const problem = () => dialog.find('[id$=Count-problem]');
+    await field('activityLogMaxRecordCount').setValue('10.000');
+    expect(field('activityLogMaxRecordCount').attributes('aria-invalid')).toBe('true');
+    vi.spyOn(document, 'hasFocus').mockReturnValue(true);
+    await field('activityLogMaxRecordCount').trigger('blur');
+    await vi.waitFor(() => expect(field('activityLogMaxRecordCount').element.value).toBe('100'));
+    expect(field('activityLogMaxRecordCount').attributes('aria-invalid')).toBeUndefined();
+    expect(problem().text()).toBe('Not taken: it needs a whole number from 1 to 10000, in digits only.');
+    await field('activityLogMaxRecordCount').setValue('10000');
+    expect(problem().exists()).toBe(false);
+});
 
-    await field('records').setValue('500');
+it('cuts the log when the dialog is removed, not while its size is typed, and saves then', async () => {
+    const { dialog, field, save } = open();
+    for (const typed of ['5', '50', '500']) {
+        await field('activityLogMaxRecordCount').setValue(typed);
+        await field('activityLogMaxRecordCount').trigger('blur');
+        expect([GetMaxEntries(), ApplicationSettings.settings.activityLogMaxRecordCount]).toEqual([100, Number(typed)]);
+    }
     const saved: number[] = [];
     save.mockImplementation(() => saved.push(ApplicationSettings.settings.activityLogMaxRecordCount) < 0);
     dialog.unmount();
     await nextTick();
-    expect(saved).toEqual([500]);
+    expect([saved, GetMaxEntries()]).toEqual([[500], 500]);
     expect(NotificationsInstance.list.get('settings-not-saved')?.type).toBe('warning');
 });
 

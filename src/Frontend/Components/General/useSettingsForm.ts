@@ -1,19 +1,20 @@
-import { computed, onBeforeUnmount, reactive, ref } from 'vue';
+import { onBeforeUnmount, reactive } from 'vue';
 import { DEFAULTS } from '../../../Common/Settings';
 import { ApplicationSettings } from '../../bridge';
 import { useSavedText } from '../../composables/useSavedText';
-import { useTopic } from '../../composables/useTopic';
-import { GetMaxEntries, SetMaxEntries } from '../../stores/ActivityLog';
+import { GetMaxEntries, MAX_MAX_ENTRIES, MIN_MAX_ENTRIES, SetMaxEntries } from '../../stores/ActivityLog';
 
-interface SecondsField {
-    key: 'discoveryTimeout' | 'apduTimeout' | 'pollingRate' | 'deviceHealthPollIntervalSec';
+interface NumberField {
+    key: 'discoveryTimeout' | 'apduTimeout' | 'pollingRate' | 'deviceHealthPollIntervalSec' | 'activityLogMaxRecordCount';
     label: string;
     helpId: string;
     least: number;
     most?: number;
+    /** A number beyond them stands for the nearest. */
+    takesNearest?: true;
 }
 
-const SECONDS_FIELDS: readonly SecondsField[] = [
+const NUMBER_FIELDS: readonly NumberField[] = [
     { key: 'discoveryTimeout', label: 'Discovery Timeout (s)', helpId: 'settings.discoveryTimeout', least: 1 },
     // BACnet counts it in milliseconds: with 3000 here no silence would be noticed and no scan end for an hour.
     { key: 'apduTimeout', label: 'APDU Timeout (s)', helpId: 'settings.apduTimeout', least: 1, most: 60 },
@@ -24,10 +25,22 @@ const SECONDS_FIELDS: readonly SecondsField[] = [
         helpId: 'settings.deviceHealthPollIntervalS',
         least: 1,
     },
+    {
+        key: 'activityLogMaxRecordCount',
+        label: 'Max record count',
+        helpId: 'settings.maxRecordCount',
+        least: MIN_MAX_ENTRIES,
+        most: MAX_MAX_ENTRIES,
+        takesNearest: true,
+    },
 ];
 
-/** 12.9 reads as 12; what is no number as NaN. */
-const wholeNumberOf = (text: string) => (/^\s*[+-]?\d{1,15}(\.\d*)?\s*$/.test(text) ? Math.trunc(Number(text)) : NaN);
+/** None for any other sign: the point of 10.000 parts thousands for one user, and decimals for the next. */
+function NumberIn(text: string, { least, most = Infinity, takesNearest }: NumberField): number | undefined {
+    if (!/^\s*\d{1,15}\s*$/.test(text)) return undefined;
+    const nearest = Math.min(Math.max(Number(text), least), most);
+    return takesNearest || nearest === Number(text) ? nearest : undefined;
+}
 
 /** The general settings as the page edits them: in the window's settings at once, and never with a value that would do harm. */
 export function useSettingsForm(onEdit: () => void) {
@@ -47,37 +60,19 @@ export function useSettingsForm(onEdit: () => void) {
         onEdit();
     }
 
-    const fields = SECONDS_FIELDS.map(field => {
+    const fields = NUMBER_FIELDS.map(field => {
         const { key, least, most } = field;
         const number = useSavedText({
             saved: () => values[key],
-            usable(text) {
-                const seconds = wholeNumberOf(text);
-                return seconds >= least && seconds <= (most ?? Infinity) ? seconds : undefined;
-            },
-            save: seconds => store({ [key]: seconds }),
+            usable: text => NumberIn(text, field),
+            save: value => store({ [key]: value }),
         });
-        const problem = computed(() =>
-            number.text && number.entered === undefined
-                ? `Enter a whole number from ${least} ${most ? `to ${most}` : 'up'}.`
-                : '',
-        );
-        return reactive({ ...field, number, problem });
+        const problem = `Not taken: it needs a whole number from ${least} ${most ? `to ${most}` : 'up'}, in digits only.`;
+        return { ...field, number, problem };
     });
 
-    /** As typed. */
-    const recordCount = ref<string>();
+    // Not at every key: the 5 of 500 would drop all but five messages.
+    onBeforeUnmount(() => SetMaxEntries(values.activityLogMaxRecordCount));
 
-    /** Not at every key: the 5 of 500 would drop all but five messages. */
-    function HandleActivityLogMaxRecordCountUpdate(): void {
-        const text = recordCount.value;
-        recordCount.value = undefined;
-        if (text === undefined || Number.isNaN(wholeNumberOf(text))) return;
-        store({ activityLogMaxRecordCount: SetMaxEntries(text) });
-    }
-
-    useTopic('app:closing', HandleActivityLogMaxRecordCountUpdate);
-    onBeforeUnmount(HandleActivityLogMaxRecordCountUpdate);
-
-    return { values, fields, recordCount, store, HandleActivityLogMaxRecordCountUpdate };
+    return { values, fields, store };
 }

@@ -5,6 +5,7 @@ import { any, Decode, Frames } from '../../../../test/Packets';
 import { KitSelect } from '../../../PageCommon/Kit';
 import { EventNames } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
+import { NetworkSession } from '../../stores/Brindor';
 import { NoteSentWrite } from '../../stores/SentWrites';
 import ToastHost from '../Notifications/ToastHost.vue';
 import { TranslateError } from '../../Common/Wording/GetErrorTranslation';
@@ -70,6 +71,32 @@ it('takes no question along to the next object', async () => {
     await pane.show(['binary-value', 2], commandable);
     expect(pane.view.find('[role=alertdialog]').exists()).toBe(false);
     expect(pane.tasks()).toEqual([]);
+});
+
+it.each([
+    ['Off', 0],
+    ['Release', -1],
+])('takes the question of "%s" along to no other network, and the focus from nowhere else', async (button, place) => {
+    NetworkSession.value = undefined;
+    const pane = OpenPane();
+    await pane.show(['binary-value', 1], { ...commandable, 'priority-array': slots({ 8: any(9, 1) }) });
+    const asker = pane.buttons(button).at(place)!.element;
+    const question = () => pane.view.find('[role=alertdialog]').exists();
+    asker.focus();
+    await pane.press(button, place);
+    NetworkSession.value = 1;
+    await flushPromises();
+    expect(question(), 'the first word of a session').toBe(true);
+    NetworkSession.value = 2;
+    await flushPromises();
+    expect([question(), document.activeElement === asker]).toEqual([false, true]);
+
+    await pane.press(button, place);
+    const elsewhere = pane.buttons('Write').at(-1)!.element;
+    elsewhere.focus();
+    NetworkSession.value = 3;
+    await flushPromises();
+    expect([question(), document.activeElement === elsewhere, pane.tasks()]).toEqual([false, true, []]);
 });
 
 it('keeps a state picked by hand through a refresh, and else follows the device', async () => {

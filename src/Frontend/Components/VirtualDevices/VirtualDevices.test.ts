@@ -6,7 +6,7 @@ import type { Structure } from '../../../Common/Records/ObjectStructures';
 import type { ObjectTypeDescription } from '../../../Common/Records/ObjectTypes';
 import { EventNames } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
-import { useBrindorStore } from '../../stores/Brindor';
+import { NetworkSession, useBrindorStore } from '../../stores/Brindor';
 import StackObjectEditor from './StackObjectEditor.vue';
 import VirtualDevices from './VirtualDevices.vue';
 import VirtualObjectProperties from './VirtualObjectProperties.vue';
@@ -116,8 +116,16 @@ it('asks about an instance that another device has, goes back to what was typed,
     expect(page.dialog()?.textContent).toContain(
         'A device at 10.0.0.5:47808; 10.0.0.6:47808, network 5, MAC 0A answered a Who-Is for instance 1234.',
     );
+    const typed = () => document.querySelector<HTMLInputElement>('[role=dialog] input[inputmode=decimal]')?.value;
     await page.press('Cancel');
-    expect(document.querySelector<HTMLInputElement>('[role=dialog] input[inputmode=decimal]')?.value).toBe(' 1234 ');
+    expect(typed()).toBe(' 1234 ');
+    await page.press('Add device');
+    await answer('checkInstance', check('/IP/10.0.0.5:47808/0//1234'));
+    NetworkSession.value = 1;
+    await flushPromises();
+    NetworkSession.value = 2;
+    await flushPromises();
+    expect([typed(), page.find('Add anyway')], 'on another network').toEqual([' 1234 ', undefined]);
     await page.press('Add device');
     await answer('checkInstance', check('/IP/10.0.0.5:47808/0//1234'));
     await page.press('Add anyway');

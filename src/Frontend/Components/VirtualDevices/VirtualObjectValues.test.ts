@@ -53,6 +53,7 @@ describe('what is wrong with a value is told in one sentence', () => {
         ['real', ' 1.5e3 ', ''],
         ['real', '', 'Enter a value.'],
         ['unsigned', '-1', 'Enter a whole number from 0 to 4294967295.'],
+        ['unsigned', '10.000', 'Enter a whole number from 0 to 4294967295.'],
         ['octets', '0x0a:1b-2C', ''],
         ['octets', '0A1', 'Hexadecimal, two digits per octet (for example 0A1B2C).'],
         ['date', { ...date, month: 13, day: 34, weekday: 255 }, ''],

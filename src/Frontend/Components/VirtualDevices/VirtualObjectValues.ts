@@ -38,10 +38,9 @@ const recordOf = (value: unknown): Fields => (isRecord(value) ? value : {});
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const numbersOf = (value: unknown): Fields =>
     Object.fromEntries(Object.entries(recordOf(value)).map(([name, field]) => [name, Number(field)]));
-const isWhole = (value: unknown, min: number, max = Number.MAX_SAFE_INTEGER) => {
-    const number = isBlank(value) ? NaN : Number(value);
-    return Number.isInteger(number) && number >= min && number <= max;
-};
+/** The point of 10.000 may part thousands. */
+const isWhole = (value: unknown, min: number, max = Number.MAX_SAFE_INTEGER) =>
+    /^\s*[+-]?\d+\s*$/.test(textOf(value)) && Number(value) >= min && Number(value) <= max;
 
 export const IsReferenceKind = (kind: EditorKind): boolean =>
     ['object-property-reference', 'setpoint-reference', 'device-object-reference'].includes(kind);

@@ -6,7 +6,6 @@ import { ClearDiscoveryCache, ClearQueue } from '../../BACnetActions/Senders';
 import { DeviceKeyOf } from '../../BACnetResponse/Filing';
 import { IsTooLongToRead } from '../../BACnetResponse/RefusedRead';
 import { ApplicationSettings, EventNames, logger, MessageChannels } from '../../bridge';
-import { emitter } from '../../Common/EventBus';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import { useTopic } from '../../composables/useTopic';
 import { useDeviceHealthStore } from '../../stores/DeviceHealth';
@@ -45,10 +44,9 @@ function useNotificationSources(): void {
     });
 }
 
-/** A dialog that is still open must not lose what the user has changed in it. */
+/** What a dialog that is still open has changed stands in the settings already, and is saved here. */
 function answerClosing(): void {
     try {
-        emitter.emit('app:closing');
         useMonitorListWatchersStore().SaveAgainIfUnsaved();
     } finally {
         ApplicationSettings.saveIfChanged();

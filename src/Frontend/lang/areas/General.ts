@@ -10,7 +10,7 @@ export default {
                 deviceHealthPollIntervalS: 'How often each device in the tree is asked for its System Status.',
                 discoverAtLaunch: 'Scans for devices once, after the first connection. It takes effect at the next start.',
                 maxRecordCount:
-                    'How many messages the Activity Log keeps, from 1 to 10000. A smaller number drops the oldest at once, when you leave the field or press Enter.',
+                    'How many messages the Activity Log keeps, from 1 to 10000. With a smaller number the oldest are dropped as the settings close.',
             },
             pushToCloud: {
                 enabled:

@@ -1,8 +1,8 @@
-import { inject, onScopeDispose, provide, ref, watch, type InjectionKey, type Ref } from 'vue';
+import { inject, onScopeDispose, provide, ref, type InjectionKey, type Ref } from 'vue';
 import { ON_ANOTHER_NETWORK } from '../../../../Common/Tasks';
 import { TestSequenceFile } from '../../../bridge';
 import type { TestSequence } from '../../../Common/Commands';
-import { NetworkSession } from '../../../stores/Brindor';
+import { useNetworkChange } from '../../../stores/Brindor';
 import { useWarningOfLoss } from '../../../stores/DialogState';
 import { NotificationsInstance } from '../../../stores/Notifications';
 import { useTestSequences, type TestSequenceDependencies, type TestSequences } from './useTestSequences';
@@ -37,9 +37,9 @@ export function ProvideTestSequences(sending: Omit<TestSequenceDependencies, 'st
             ? `The test sequence ${nameOfRun()} is still running. Its other steps won't be sent, and what it has written stays.`
             : '',
     );
-    // On another network the steps that are left would reach other devices. The first number tells of no change.
-    watch(NetworkSession, (_, before) => {
-        if (!sequences.run.running || before === undefined) return;
+    // On another network the steps that are left would reach other devices.
+    useNetworkChange(() => {
+        if (!sequences.run.running) return;
         sequences.Stop();
         NotificationsInstance.push('test-sequence-stopped', {
             type: 'warning',
