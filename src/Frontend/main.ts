@@ -1,7 +1,7 @@
 import { createPinia } from 'pinia';
 import { createApp } from 'vue';
 import { SetReferenceLogger } from '../PageCommon/BACnetReference/Store';
-import { StartTooltips } from '../PageCommon/Kit';
+import { RefuseStrayKeys, StartTooltips } from '../PageCommon/Kit';
 import '../PageCommon/Kit/Kit.css';
 import App from './App.vue';
 import { logger } from './bridge';
@@ -22,6 +22,7 @@ SetReferenceLogger(logger);
 const app = createApp(App);
 app.config.errorHandler = (error, _, info) => ReportApplicationError(error, info);
 StartTooltips();
+RefuseStrayKeys();
 app.use(createPinia()).mount('#app');
 
 // Fonts that only dialogs use: one that comes with its dialog has the whole window laid out twice.

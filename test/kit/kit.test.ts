@@ -483,6 +483,88 @@ test('Enter on a list never sends the form around it, and acts once however long
     expect(await state()).toMatchObject({ sent: 1 });
 });
 
+const MINUTE = 60_000;
+const hint = () => page.getByText('The first key after a minute presses nothing. Press again.');
+const pass = (ms: number) =>
+    page.evaluate(by => {
+        const before = Date.now;
+        Date.now = () => before() + by;
+    }, ms);
+
+test('the first Enter or Space after a minute presses, chooses and sends nothing, nor do those tapped right after it', async () => {
+    const focus = (control: Locator) => () => control.focus();
+    const type = (control: Locator, key: string) => () => control.press(key);
+    const click = (name: string) => () => button(name).click();
+    const cases: [key: 'Enter' | 'Space', changed: object, ...ways: (() => Promise<unknown>)[]][] = [
+        ['Enter', { presses: 1 }, focus(button('Send'))],
+        ['Space', { on: false }, focus(button('Auto refresh'))],
+        ['Space', { on: true }, focus(page.getByRole('switch'))],
+        ['Space', { on: false }, focus(page.getByLabel('To fault'))],
+        ['Space', { mode: 'full' }, focus(page.getByRole('radio').nth(1))],
+        ['Enter', { span: 1 }, focus(button('1 min'))],
+        ['Enter', { presses: 2 }, type(button('More'), 'Enter')],
+        ['Space', { presses: 3 }, type(button('More'), 'Enter')],
+        ['Enter', { property: 86 }, type(page.getByLabel('Shown'), 'ArrowDown'), () => press('ArrowDown')],
+        ['Enter', { sent: 1 }, click('Connect'), focus(page.getByLabel('Filter'))],
+        [
+            'Space',
+            { direction: 'in' },
+            type(page.getByLabel('Direction'), 'Enter'),
+            focus(page.getByRole('option', { name: 'Received', exact: true })),
+        ],
+        ['Enter', { question: false }, click('Remove'), focus(page.getByRole('dialog', { name: 'Sure?' }).getByLabel('Close'))],
+    ];
+    for (const [key, changed, ...ways] of cases) {
+        for (const way of ways) await way();
+        const before = await state();
+        await pass(MINUTE);
+        await press(key);
+        await hint().waitFor();
+        await shot(`refused ${Object.keys(changed).join()}`);
+        await press(key);
+        expect(await state()).toEqual(before);
+        await pass(1000);
+        await press(key);
+        await eventually(state).toMatchObject(changed);
+        expect(await hint().count()).toBe(0);
+    }
+});
+
+test('the first key after a minute types, opens and unfolds, and a sign before it makes it press', async () => {
+    await pass(MINUTE);
+    await page.getByRole('grid').press('Enter');
+    await page.getByText('Details of 0').waitFor();
+    await button('Connect').click();
+    const filter = page.getByLabel('Filter');
+    await pass(MINUTE);
+    await filter.press('Space');
+    expect(await filter.inputValue()).toBe(' ');
+    await pass(MINUTE);
+    await button('Target').press('Space');
+    await pass(MINUTE);
+    await filter.press('Control+Enter');
+    expect(await state()).toMatchObject({ target: false, shortcuts: 1 });
+
+    for (const name of ['Direction', 'Property']) {
+        await pass(MINUTE);
+        await page.getByLabel(name).press('Enter');
+        await page.getByRole('option').first().waitFor();
+        expect(await hint().count()).toBe(0);
+        await press('Enter');
+        await hint().waitFor();
+        expect(await page.getByRole('option').count()).toBeGreaterThan(0);
+        await press('Escape');
+    }
+
+    await filter.focus();
+    for (const sign of [() => page.mouse.move(9, 9), () => page.mouse.wheel(0, 1), () => press('ArrowLeft')]) {
+        await pass(MINUTE);
+        await sign();
+        await press('Enter');
+    }
+    expect(await state()).toMatchObject({ sent: 3 });
+});
+
 test('groups are one stop of Tab with arrows inside, and a busy button keeps the focus but takes no press', async () => {
     await press('Tab', 'ArrowRight');
     await hasFocus(button('Bell'));

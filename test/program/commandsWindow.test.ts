@@ -194,7 +194,7 @@ it.runIf(canIsolate)(
             await button.focus();
             await pass(60_000);
             await main.keyboard.press('Space');
-            await page.getByText('Nothing was sent. Press again').waitFor();
+            await main.getByText('The first key after a minute presses nothing').waitFor();
             await main.keyboard.press('Space');
             await pass(1000);
             await main.keyboard.press('Space');

@@ -66,6 +66,10 @@ describe.runIf(canIsolate)('the monitor list', () => {
             .toMatch(/^timestamp,value\n\d{13},22\.5\n[^]*,-3\.25$/);
         await button(list, 'Remove').click();
         await list.getByText('6 objects · 1 graphed').waitFor();
+        await list.evaluate('{ const now = Date.now; Date.now = () => now() + 60_000; }');
+        await card(list, 'Flow Temp').getByRole('switch', { checked: true }).press('Space');
+        await list.getByText('The first key after a minute presses nothing').waitFor();
+        await list.getByText('6 objects · 1 graphed').waitFor();
         await button(card(list, 'Duct Pressure'), 'AI:4').click();
         await main.getByRole('region', { name: 'Properties' }).getByText('Analog Input (4)').first().waitFor();
 

@@ -291,8 +291,8 @@ describe('mouse and keys', () => {
         expect([await passes('с', 'KeyC'), await passes('ω', 'KeyV'), await passes('к', 'KeyR')]).toEqual([true, true, false]);
     });
 
-    it('leave the focus in the field while the menu is used', async () => {
-        const { keyboard, click, holds } = await openWithField();
+    it('leave the focus in the field while the menu is used, and choose nothing after a minute away', async () => {
+        const { window, keyboard, click, holds } = await openWithField();
         chosen.length = 0;
         await click(1, `${bar}.querySelector('button')`);
         await holds(`${bar}.querySelector('.open')`);
@@ -305,6 +305,14 @@ describe('mouse and keys', () => {
         keyboard.press('f');
         await holds("field.value === 'qf'");
         await until('the first entry ran', () => chosen[0] === 'settings');
+        keyboard.press('Alt', 'f');
+        await holds(`/^File menu, .+, 1 of /.test(${said})`);
+        await window.evaluate('{ const now = Date.now; Date.now = () => now() + 60_000; }');
+        keyboard.press('Enter');
+        await holds(`${said} === 'Menu closed'`);
+        keyboard.press('f');
+        await holds("field.value === 'qff'");
+        expect(chosen).toEqual(['settings']);
     });
 
     it('undo and redo what was typed into the field that has the focus, and nothing else', async () => {

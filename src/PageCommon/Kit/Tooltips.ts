@@ -11,6 +11,15 @@ function findTip(target: Element): { owner: Element; text: string } | undefined 
     return undefined;
 }
 
+/** Over whatever is there: nothing moves for it. */
+export function PlaceBeside(owner: Element, tip: HTMLElement): void {
+    const box = owner.getBoundingClientRect();
+    const left = box.left + (Math.min(box.width, 320) - tip.offsetWidth) / 2;
+    const fitsBelow = box.bottom + 2 * GAP + tip.offsetHeight <= innerHeight;
+    tip.style.left = `${Math.max(GAP, Math.min(left, innerWidth - tip.offsetWidth - GAP))}px`;
+    tip.style.top = `${fitsBelow ? box.bottom + GAP : box.top - GAP - tip.offsetHeight}px`;
+}
+
 /**
  * One tooltip for the whole window, so that a row of a long list pays nothing for having one.
  * It shows for the pointer and for the keyboard's focus. Answers what stops it.
@@ -30,11 +39,7 @@ export function StartTooltips(): () => void {
         if (!found) return;
         tip.textContent = found.text;
         document.body.append(tip);
-        const box = found.owner.getBoundingClientRect();
-        const left = box.left + (Math.min(box.width, 320) - tip.offsetWidth) / 2;
-        const fitsBelow = box.bottom + 2 * GAP + tip.offsetHeight <= innerHeight;
-        tip.style.left = `${Math.max(GAP, Math.min(left, innerWidth - tip.offsetWidth - GAP))}px`;
-        tip.style.top = `${fitsBelow ? box.bottom + GAP : box.top - GAP - tip.offsetHeight}px`;
+        PlaceBeside(found.owner, tip);
     }
 
     function schedule({ type, target }: Event): void {
@@ -44,9 +49,9 @@ export function StartTooltips(): () => void {
     }
 
     const options = { capture: true, passive: true, signal: listening.signal };
-    for (const type of ['pointerover', 'focusin']) document.addEventListener(type, schedule, options);
+    for (const type of ['pointerover', 'focusin']) window.addEventListener(type, schedule, options);
     for (const type of ['pointerout', 'pointerdown', 'focusout', 'keydown', 'scroll'])
-        document.addEventListener(type, hide, options);
+        window.addEventListener(type, hide, options);
     return () => {
         listening.abort();
         hide();

@@ -1,4 +1,5 @@
-// The components that every screen is made of. A window also imports Kit.css and calls StartTooltips, once.
+// The components that every screen is made of. A window also imports Kit.css and calls StartTooltips, once. One in
+// which a press changes something also calls RefuseStrayKeys.
 export { default as KitBadge } from './KitBadge.vue';
 export { default as KitBar } from './KitBar.vue';
 export { default as KitButton } from './KitButton.vue';
@@ -46,6 +47,7 @@ export * from './DialogKeyboard';
 export * from './DoubleClicks';
 export { AfterClick, KeepHeldTexts } from './HeldText';
 export * from './Keys';
+export * from './StrayKeys';
 export * from './ToastRoom';
 export * from './Tooltips';
 export * from './Types';

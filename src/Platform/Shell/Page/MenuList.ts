@@ -4,6 +4,9 @@
  * a live region tells a screen reader what the focus would.
  */
 
+/** After that time its user counts as gone, and a key may only have been to wake the screen. */
+const AWAY_MS = 60_000;
+
 export interface MenuEntry {
     label: string;
     keys: string;
@@ -92,16 +95,17 @@ export class MenuList {
     readonly element = element('div', 'list');
     private readonly buttons: HTMLButtonElement[] = [];
     private marked?: HTMLButtonElement;
+    private markedAt = 0;
 
     constructor(
         readonly name: string,
         entries: (MenuEntry | 'separator')[],
-        close: () => void,
+        private readonly close: () => void,
     ) {
         this.element.role = 'menu';
         this.element.ariaLabel = name;
         for (const entry of entries) {
-            this.element.append(entry === 'separator' ? document.createElement('hr') : this.draw(entry, close));
+            this.element.append(entry === 'separator' ? document.createElement('hr') : this.draw(entry));
         }
         this.element.onpointerleave = () => this.mark();
     }
@@ -109,6 +113,7 @@ export class MenuList {
     mark(button?: HTMLButtonElement): void {
         this.marked?.classList.remove('marked');
         this.marked = button;
+        this.markedAt = Date.now();
         if (!button) return;
         button.classList.add('marked');
         const words = [...button.childNodes].map(({ textContent }) => textContent).filter(Boolean);
@@ -119,10 +124,12 @@ export class MenuList {
         const at = this.marked ? this.buttons.indexOf(this.marked) : -1;
         const next = { ArrowDown: at + 1, ArrowUp: Math.max(at, 0) - 1, Home: 0, End: -1 }[key];
         if (next !== undefined) this.mark(this.buttons.at(next % this.buttons.length));
-        else if (key === 'Enter' || key === ' ') this.marked?.click();
+        else if (key !== 'Enter' && key !== ' ') return;
+        else if (Date.now() - this.markedAt < AWAY_MS) this.marked?.click();
+        else this.close();
     }
 
-    private draw({ label, keys, disabled = false, choose }: MenuEntry, close: () => void): HTMLElement {
+    private draw({ label, keys, disabled = false, choose }: MenuEntry): HTMLElement {
         const button = element('button', '', label);
         button.role = 'menuitem';
         button.disabled = disabled;
@@ -130,7 +137,7 @@ export class MenuList {
         if (disabled) return button;
         button.onpointermove = () => this.mark(button);
         button.onclick = () => {
-            close();
+            this.close();
             choose();
         };
         this.buttons.push(button);

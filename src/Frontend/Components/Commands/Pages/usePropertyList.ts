@@ -18,7 +18,7 @@ export function usePropertyList<Row extends PropertyTarget>(props: CommandPagePr
     const rows = shallowRef<Listed<Row>[]>([]);
     const serviceMode = ref<ServiceMode>('auto');
     const sendError = ref('');
-    const { locked, isPressRefused, Run, Release } = useSendLock(SEND_LOCK_MS, () => [
+    const { locked, Run, Release } = useSendLock(SEND_LOCK_MS, () => [
         props.parameterState,
         serviceMode.value,
         rows.value.length > 0 ? rows.value : entry.value,
@@ -65,5 +65,5 @@ export function usePropertyList<Row extends PropertyTarget>(props: CommandPagePr
         });
     }
 
-    return { rows, serviceMode, chosenMode, sendError, destinationProblem, locked, isPressRefused, Append, keyOf, Send };
+    return { rows, serviceMode, chosenMode, sendError, destinationProblem, locked, Append, keyOf, Send };
 }

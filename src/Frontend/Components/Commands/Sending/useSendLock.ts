@@ -1,5 +1,4 @@
 import { computed, onScopeDispose, shallowRef, watch } from 'vue';
-import { useStrayKeys } from './StrayKeys';
 
 export const SEND_LOCK_MS = 1000;
 
@@ -8,7 +7,6 @@ export const SEND_LOCK_MS = 1000;
  * means another request.
  */
 export function useSendLock(holdMs = SEND_LOCK_MS, request: () => unknown = () => '') {
-    const { isPressRefused, RefusesPress } = useStrayKeys();
     const asText = () => JSON.stringify(request());
     const sent = shallowRef<string>();
     const locked = computed(() => sent.value !== undefined);
@@ -27,7 +25,7 @@ export function useSendLock(holdMs = SEND_LOCK_MS, request: () => unknown = () =
 
     /** False: nothing was sent. */
     function Run(send: () => void): boolean {
-        if (locked.value || RefusesPress()) return false;
+        if (locked.value) return false;
         clearTimeout(timer);
         sent.value = asText();
         timer = setTimeout(Release, holdMs);
@@ -36,5 +34,5 @@ export function useSendLock(holdMs = SEND_LOCK_MS, request: () => unknown = () =
     }
 
     onScopeDispose(Release);
-    return { locked, isPressRefused, Run, Release };
+    return { locked, Run, Release };
 }
