@@ -82,6 +82,15 @@ test('two exceptions that are added in quick succession are both there', async (
     expect(exceptions()).toEqual([...before, expect.stringContaining('7e0c18'), expect.stringContaining('7e0c19')]);
 });
 
+test('exceptions are all added, however many a slow device lets wait', async () => {
+    const { site, add, exceptions } = await start();
+    site.device(7).traits.delayMs = 1500;
+    const dates = Array.from({ length: 12 }, (_, day) => `2026-12-${day + 10}`);
+    for (const date of dates) await add({ date }, 100);
+    await add({ date: dates[11] }, 60_000);
+    expect(exceptions()).toHaveLength(1 + dates.length);
+});
+
 test('a second press of Send while a slow device is still being asked, or has just answered, adds nothing more', async () => {
     const { site, add, exceptions } = await start();
     const before = exceptions();

@@ -106,6 +106,9 @@ const editOf = (number: number) => (value: PacketNode) => ({
     }),
 });
 
+const CHANGES_MORE = 'This would change more there than you have just changed.';
+const UNREAD = "The device didn't say what this would replace.";
+
 type PageCase = [string, string, Given, Given, CommandForm, string, ((value: PacketNode) => WritePage)?];
 const PAGES: PageCase[] = [
     [
@@ -157,7 +160,7 @@ it.each(PAGES)(
         const changed = holds();
         set(edit);
         const card = await send();
-        expect(card).toMatchObject({ status: 'failed', reason: expect.stringContaining('Nothing was sent') });
+        expect(card).toMatchObject({ status: 'failed', reason: CHANGES_MORE });
         expect(card.changes?.join()).toMatch(new RegExp(`There now: [^;]*${tells}`));
         expect([site.asked('writeProperty'), holds()]).toEqual([[], changed]);
         expect(shown()).not.toEqual(before);
@@ -175,7 +178,7 @@ it.each(PAGES)(
         const before = holds(next.played);
         set({ ...edit, objectInstance: next.number });
         const card = await send();
-        expect(card).toMatchObject({ status: 'failed', reason: expect.stringContaining('filled in from elsewhere') });
+        expect(card).toMatchObject({ status: 'failed', reason: CHANGES_MORE });
         expect(card.changes?.join()).toMatch(new RegExp(`There now: [^;]*${tells}`));
         expect([site.asked('writeProperty'), holds(next.played)]).toEqual([[], before]);
         await sendAgain();
@@ -184,36 +187,100 @@ it.each(PAGES)(
     },
 );
 
-it('a week that is copied from place to place asks once for each loss there, and for none at home', async () => {
-    const page = await open('schedule 1', 'weekly-schedule', week(at(8, 21)));
-    const { home, next, elsewhere, set, send, sendAgain, holds, cards } = page;
-    const isSent = async (...rows: (readonly [time: string, value: string])[]) => {
-        if (rows.length > 0) set({ timeValues: rows.map(([time, value]) => row(time, value)) });
-        return !(await send()).changes;
+/** The hours of a Monday, such as "8:21 18:16". */
+const rows = (hours: string) => hours.split(' ').map(text => row(text.replace(/:.*/, ':00'), text.replace(/.*:/, '')));
+const monday = (hours: string) => week(...hours.split(' ').map(text => at(...(text.split(':').map(Number) as [number, number]))));
+
+/** The same page sent to one schedule after another, each step with its number and hours. */
+async function walk(...held: string[]) {
+    const page = await open('schedule 1', 'weekly-schedule', monday(held[0]!));
+    const device = page.site.device(7);
+    const schedules = held.map((hours, index) =>
+        device.add({ id: `schedule ${index + 1}`, properties: { 'weekly-schedule': monday(hours) } }),
+    );
+    return {
+        ...page,
+        device,
+        schedules,
+        /** What else it would have changed there, where it was held back. */
+        async to(instance: number, hours: string) {
+            page.set({ objectInstance: instance, timeValues: rows(hours) });
+            const before = page.holds(schedules[instance - 1]);
+            const { changes } = await page.send();
+            if (changes) expect(page.holds(schedules[instance - 1])).toEqual(before);
+            return changes?.map(line => line.replace(/Monday, 0?(\d+):.*, /, '$1:'));
+        },
     };
-    next.played.set('weekly-schedule', week(at(6, 20), at(18, 16)));
-    elsewhere.played.set('weekly-schedule', week(at(7, 19), at(18, 16)));
-    set({ objectInstance: next.number });
-    expect(await isSent(['08:00', '21'], ['18:00', '16'])).toBe(false);
-    expect(cards()[0]?.changes, 'only what would be lost').toEqual(['There now: Monday, 06:00:00.00, Real (4), 20']);
-    expect(await isSent(), 'pressed once more').toBe(false);
-    await sendAgain();
-    expect(await isSent(['08:00', '22'], ['18:00', '16']), 'changed after that').toBe(true);
-    next.played.set('weekly-schedule', week(at(6, 20), at(18, 16)));
-    expect(await isSent(), 'put back by somebody').toBe(false);
-    expect(cards()[0]?.reason).toContain('something else by now');
+}
 
-    set({ destinationDevice: elsewhere.key, objectInstance: 1 });
-    expect(await isSent()).toBe(false);
-    expect(cards()[0]).toMatchObject({
-        reason: expect.stringContaining('filled in from elsewhere'),
-        changes: ['There now: Monday, 07:00:00.00, Real (4), 19'],
+it('of weeks that differ, written one after another, none comes to the place of the one before', async () => {
+    const { to, sendAgain } = await walk('6:1 18:9', '7:2 19:9', '8:3 20:9');
+    expect(await to(1, '6:1 17:9')).toBeUndefined();
+    expect(await to(2, '7:2 17:9')).toEqual(['There now: 19:9', 'Not there now: 17:9']);
+    await sendAgain();
+    expect(await to(3, '8:3 20:5')).toEqual(['There now: 20:9']);
+    await sendAgain();
+    expect(await to(2, '8:3 20:4'), 'back for one row').toEqual(['There now: 7:2', 'There now: 17:9', 'Not there now: 8:3']);
+});
+
+it('the same change goes on at once to all places that hold the same, and a row that was removed for one place to no other', async () => {
+    const { to, schedules, holds } = await walk('6:1 18:9', '6:1 18:9', '6:1 18:9', '6:1 18:9', '6:2 18:9');
+    for (const hours of ['6:1 17:9', '6:1 17:8'])
+        for (const place of [1, 2, 3]) expect(await to(place, hours), `${hours} to ${place}`).toBeUndefined();
+    expect(holds(schedules[2])).toEqual(holds(schedules[0]));
+    expect(await to(1, '6:1')).toBeUndefined();
+    expect(await to(2, '6:1 12:5')).toEqual(['There now: 17:8']);
+    expect(await to(5, '6:1 12:5')).toEqual(['There now: 6:2', 'There now: 18:9', 'Not there now: 6:1']);
+});
+
+it('what a write would change again that somebody has put back is asked for again', async () => {
+    const { to, sendAgain, schedules } = await walk('8:21', '6:20');
+    expect(await to(2, '8:21')).toEqual(['There now: 6:20', 'Not there now: 8:21']);
+    expect(await to(2, '8:21'), 'pressed once more').toHaveLength(2);
+    await sendAgain();
+    expect(await to(2, '8:22'), 'changed after that').toBeUndefined();
+    schedules[1]!.set('weekly-schedule', monday('6:20'));
+    expect(await to(2, '8:22')).toHaveLength(2);
+});
+
+it('a page that was filled in from nowhere asks wherever something stands, and for nothing where none does', async () => {
+    const blank = () => ({ commandName: 'SendWriteWeeklySchedule', parameterOverrides: { objectInstance: 1 } });
+    const { next, set, send, sendAgain, holds } = await open('schedule 1', 'weekly-schedule', monday('6:1'), blank);
+    const before = holds();
+    expect(await send()).toMatchObject({
+        reason: CHANGES_MORE,
+        changes: expect.arrayContaining([expect.stringMatching('06:00.*1$')]),
     });
+    expect(holds()).toEqual(before);
     await sendAgain();
+    expect(holds()).not.toEqual(before);
+    next.played.set('weekly-schedule', week());
+    set({ objectInstance: next.number });
+    expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+    expect(holds(next.played)).toEqual(holds());
+});
 
-    set({ destinationDevice: home });
-    expect(await isSent(), 'back at the first').toBe(true);
-    expect(holds()).toEqual(holds(elsewhere.played));
+it('a correction takes the place of the write that still waits for its look', async () => {
+    const { to, device, schedules, cards, click, set, run, holds } = await walk('8:21', '8:21');
+    let looks = 0;
+    device.traits.before = ({ service }) => {
+        if (service === 'readProperty' && looks++ === 0) throw Breakdown.silence();
+    };
+    set({ timeValues: rows('8:99'), retryCount: 2 });
+    click();
+    await run(1500);
+    expect(await to(1, '8:22')).toBeUndefined();
+    await run(20_000);
+    expect(holds(schedules[0])[0]).toContain('41b00000');
+    expect(cards().filter(({ formParameters }) => formParameters)).toHaveLength(1);
+
+    // The same value for another place is no second press.
+    device.traits.delayMs = 800;
+    click();
+    set({ objectInstance: 2 });
+    click();
+    await run(10_000);
+    expect(holds(schedules[1])).toEqual(holds(schedules[0]));
 });
 
 it("what was sent to an object counts as known for as long as the page is open, though its card has made room for others'", async () => {
@@ -285,7 +352,7 @@ it('what the page has sent itself counts as known, however it was typed', async 
     expect(cards()).toHaveLength(3);
     played.set('weekly-schedule', week(at(5, 5)));
     const changed = holds();
-    expect((await send()).changes).toContain('No longer there: Monday, 10:00:00.00, Real (4), 19');
+    expect((await send()).changes).toContain('Not there now: Monday, 10:00:00.00, Real (4), 19');
     expect(holds()).toEqual(changed);
 });
 
@@ -310,20 +377,8 @@ it("a week into which somebody else's change was merged by hand is sent, and one
     expect(await isSent(['07:00', '21'], ['18:00', '15'])).toBe(false);
     expect(await isSent(['07:00', '21'], ['18:00', '15'], ['22:00', '14'])).toBe(true);
     played.set('weekly-schedule', week(at(7, 21), at(18, 15)));
-    expect(await isSent(['07:00', '20'], ['18:00', '15']), 'only removed there').toBe(false);
-    expect(await isSent(['07:00', '21'], ['18:00', '15']), 'the very same').toBe(true);
-
-    const mine = [
-        ['07:00', '20'],
-        ['18:00', '15'],
-        ['22:00', '14'],
-    ] as const;
-    played.set('weekly-schedule', week(at(7, 21), at(18, 15), at(22, 14), at(23, 13)));
-    expect(await isSent(...mine)).toBe(false);
-    played.set('weekly-schedule', week(at(7, 21), at(18, 15), at(22, 14)));
-    for (const time of ['first', 'second'])
-        expect(await isSent(...mine, ['23:00', '13']), `entered, and taken back there since: ${time} time`).toBe(false);
-    expect(await isSent(...mine)).toBe(true);
+    expect(await isSent(['07:00', '20'], ['18:00', '15'], ['22:00', '14']), 'removed there').toBe(false);
+    expect(await isSent(['07:00', '20'], ['18:00', '15'])).toBe(true);
 });
 
 it('a date that was merged by hand is known though the other client left its weekday open', async () => {
@@ -349,10 +404,9 @@ it("what a device has made of the page's value is no change of somebody else's",
     played.set('date-list', [dayOf(12, 31)]);
     const changed = holds();
     add(3);
-    const changes = ['No longer there: Date, *-05-02 (6)', 'There now: Date, 2026-12-31'];
-    expect((await send()).changes).toEqual(changes);
+    expect((await send()).changes).toEqual(['There now: Date, 2026-12-31']);
     enter('2026-05-02', '2026-12-31');
-    expect((await send()).changes, 'what has gone, as it was typed').toEqual(changes);
+    expect((await send()).changes, 'what has gone, as it was typed').toEqual(['Not there now: Date, 2026-05-02']);
     expect(holds()).toEqual(changed);
     add(3);
     await send();
@@ -379,29 +433,25 @@ it('holds the write back when the device does not say what it holds', async () =
     traits.before = () => {
         throw Breakdown.silence();
     };
-    expect(await send(30_000)).toMatchObject({ changes: [], reason: expect.stringMatching(/didn't say.*Timed out/) });
+    expect(await send(30_000)).toMatchObject({ changes: [expect.stringContaining('Timed out')], reason: UNREAD });
     traits.before = () => {
         throw new Refusal('property', 'read-access-denied');
     };
-    expect(await send()).toMatchObject({ changes: [], reason: expect.stringContaining("didn't say") });
+    expect(await send()).toMatchObject({ changes: [expect.stringContaining('read')], reason: UNREAD });
     expect([site.asked('writeProperty'), holds()]).toEqual([[], before]);
 });
 
 it.each<[string, () => unknown, RegExp]>([
-    ['is silent', Breakdown.silence, /didn't say what that would replace here\. Timed out/],
-    [
-        'has no such object',
-        () => new Refusal('object', 'unknown-object'),
-        /didn't say what that would replace here\. .*no such object/,
-    ],
-])('what the next object holds stays while its device %s, until the user sends all the same', async (_, trouble, reason) => {
+    ['is silent', Breakdown.silence, /^Timed out/],
+    ['has no such object', () => new Refusal('object', 'unknown-object'), /no such object/],
+])('what the next object holds stays while its device %s, until the user sends all the same', async (_, trouble, answer) => {
     const { site, next, set, send, sendAgain, holds } = await open('schedule 1', 'weekly-schedule', week(at(8, 21)));
     const { traits } = site.device(7);
     traits.before = () => {
         throw trouble();
     };
     set({ objectInstance: next.number, timeValues: [] });
-    expect(await send(30_000)).toMatchObject({ changes: [], reason: expect.stringMatching(reason) });
+    expect(await send(30_000)).toMatchObject({ changes: [expect.stringMatching(answer)], reason: UNREAD });
     expect([site.asked('writeProperty'), holds(next.played)]).toEqual([[], holds()]);
     traits.before = undefined;
     await sendAgain();
@@ -412,7 +462,7 @@ it('what the page has no fields for is replaced at the next object only when the
     const { site, next, set, send } = await open('event-enrollment 1', 'event-parameters', outOfRange(70));
     next.played.set('event-parameters', { changeOfState: { timeDelay: 5, listOfValues: [] } });
     set({ objectInstance: next.number });
-    expect(await send()).toMatchObject({ changes: [], reason: expect.stringMatching(/from elsewhere.* has no fields for/) });
+    expect(await send()).toMatchObject({ changes: [], reason: expect.stringContaining("can't show") });
     expect(site.asked('writeProperty')).toEqual([]);
 });
 
@@ -420,7 +470,7 @@ it.each([
     ['refuses', () => new Refusal('property', 'value-out-of-range')],
     ['does not answer', Breakdown.silence],
 ])('a loss is agreed to once, though the device %s the write', async (_, trouble) => {
-    const { site, next, set, send, sendAgain } = await open('schedule 1', 'weekly-schedule', week(at(8, 21)));
+    const { site, next, set, send, sendAgain, cards, holds } = await open('schedule 1', 'weekly-schedule', week(at(8, 21)));
     next.played.set('weekly-schedule', week(at(6, 20)));
     set({ objectInstance: next.number });
     await send();
@@ -430,8 +480,9 @@ it.each([
     };
     await sendAgain(30_000);
     traits.before = undefined;
-    set({ timeValues: [row('08:00', '22')] });
-    expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+    await sendAgain();
+    expect(cards()[0]).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+    expect(holds(next.played)).toEqual(holds());
 });
 
 it('whoever agrees to a loss agrees to no other that has come since', async () => {

@@ -7,11 +7,35 @@ import {
 } from '../../src/Frontend/Common/Commands';
 import { tsharkDecode, type Judgement } from '../../src/Platform/BACnetStack/testing/Tshark';
 import { canIsolate, StartProgram, until } from '.';
+import { objectId, SmallBuilding, type ObjectDescription } from '../site';
 import { COMMAND_CASES, type CommandCase } from './CommandCases';
 import { OpenCommands } from './CommandsWindow';
 
 const [LOCAL, ROUTED] = [1001, 2101];
 const BROADCAST = '10.47.255.255:47808';
+
+const anyDate = { year: 255, month: 255, day: 255, weekday: 255 };
+const noException = { period: { calendarEntry: { date: anyDate } }, listOfTimeValues: [], eventPriority: 16 };
+const nowhere = { objectIdentifier: objectId('analog-input 4194303'), propertyIdentifier: 85 };
+/** Where something is set, a page that replaces it asks first. */
+const UNSET: ObjectDescription[] = [
+    {
+        id: 'schedule 1',
+        properties: {
+            'weekly-schedule': Array(7).fill({ daySchedule: [] }),
+            'exception-schedule': [noException, noException],
+            'effective-period': { startDate: anyDate, endDate: anyDate },
+        },
+    },
+    { id: 'calendar 1', properties: { 'date-list': [] } },
+    { id: 'event-enrollment 4', properties: { 'event-parameters': { none: null }, 'fault-parameters': { none: null } } },
+    { id: 'network-port 1', properties: { 'fd-bbmd-address': { host: { none: null }, port: 0 } } },
+    { id: 'trend-log 1', properties: { 'log-device-object-property': nowhere } },
+];
+const devices = SmallBuilding().map(device =>
+    device.instance === ROUTED ? { ...device, objects: [...(device.objects ?? []), ...UNSET] } : device,
+);
+
 const titleOf = (name: string) => BACNET_COMMAND_DEFINITIONS.find(page => page.name === name)!.title;
 
 function firstFieldToFill(name: string): string | undefined {
@@ -34,7 +58,7 @@ it.runIf(canIsolate)(
     'puts what is typed on every page on the wire, to the destination that the page names',
     { timeout: 600_000 },
     async () => {
-        const program = await StartProgram({ instance: 4001, settings: { showNotificationWindowOnError: false } });
+        const program = await StartProgram({ devices, instance: 4001, settings: { showNotificationWindowOnError: false } });
         const { site } = program;
         const { page, open, type, chooseDevice, send } = await OpenCommands(program);
         const reason = async () => (await page.locator('[data-send-reason]').allInnerTexts()).join();

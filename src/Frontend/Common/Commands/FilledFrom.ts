@@ -1,8 +1,8 @@
 import type { CommandForm } from './Conditions';
 
 /**
- * Under this key an opener says that it has the page's fields from the device. The form takes along there what it held at first, with
- * its target, so that Send can tell what its user knows of the value that it replaces.
+ * Under this key an opener says that it has the page's fields from the device. The form takes along there what it held at first, so that
+ * Send can tell what its user has changed since.
  */
 export const FILLED_FROM = 'filledFrom';
 

@@ -713,12 +713,13 @@ it('keeps what is being typed in a row, and the focus, when the row above goes',
 
 it('sends a long list whole while its last rows are still to be drawn', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'requestAnimationFrame'] });
-    const timeValues = Array.from({ length: 30 }, (_, at) => ({ day: 1, time: `06:${at + 10}`, dataType: 4, value: '21' }));
-    const { window, press, tasks } = Open('SendWriteWeeklySchedule', { objectInstance: 1, timeValues });
-    const drawn = () => window.findAll('[data-cell=time]').length;
+    const calendarElements = Array.from({ length: 30 }, (_, at) => ({ kind: 'date', date: `2026-12-${at + 1}` }));
+    const list = { objectType: 6, objectInstance: 1, propertyIdentifier: 23, elementShape: 'calendarEntry' };
+    const { window, press, tasks } = Open('SendAddListElement', { ...list, calendarElements });
+    const drawn = () => window.findAll('[data-cell=date]').length;
     await press('Send request');
     expect(drawn()).toBeLessThan(30);
-    expect(tasks()[0]?.parameters.value).toEqual({ timeValues });
+    expect(tasks()[0]?.parameters.elements).toMatchObject(calendarElements);
 
     await vi.advanceTimersByTimeAsync(200);
     await press('Add row');

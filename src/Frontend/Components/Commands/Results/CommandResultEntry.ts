@@ -40,12 +40,8 @@ export interface CommandResultEntry {
     /** Absent until its result has come, and again once a procedure that it has started tells of itself. */
     outcome?: Outcome;
     reason?: string;
-    /** Of a write that was held back: what it would undo on the device. Empty where that isn't known. */
+    /** Of a write that was held back: what else it would change on the device or, where that isn't known, why not. */
     changes?: string[];
-    /** What the device held when it was held back: its user may have entered that since, or has agreed to replace it by this write. */
-    seen?: string[];
-    /** What the device has made of the value, where its page replaces what it was filled from. */
-    taken?: string[];
     resolvedAt?: string;
     /** It had timed out when its reply came. */
     isLate?: boolean;

@@ -43,12 +43,14 @@ function explained({ outcome, reason }: CommandResult, { networkKey }: TaskParam
     return `${reason.replace(/\.?$/, '.')} The Brindor isn't connected to ${network.label}.`;
 }
 
+/** What follows from its answer, and who is told of it, goes by its card. */
+const isAwaited = ({ status, invokeId, reply, procedure }: CommandResultEntry) =>
+    status === 'pending' || procedure === 'running' || (status === 'ok' && invokeId !== undefined && !reply);
+
 /** Follows every request of the commands window, by its id. Its scope outlives the window, for requests that go on. */
 export function useCommandResults() {
     /** Newest first. */
     const entriesByCommand = shallowReactive(new Map<string, CommandResultEntry[]>());
-    /** Writes whose card has gone, newest first: their user still knows what the device has made of them. */
-    const remembered: CommandResultEntry[] = [];
     const readBacks = new Map<string, ReturnType<typeof setTimeout>>();
 
     /** The properties whose read-back is under way. It carries no request id: any read that goes out `since` the write shows it. */
@@ -62,10 +64,6 @@ export function useCommandResults() {
 
     const allEntries = () => [...entriesByCommand.values()].flat();
     const GetEntriesForCommand = (commandName: string) => entriesByCommand.get(commandName) ?? [];
-    const GetKnownEntries = (commandName: string) => [
-        ...GetEntriesForCommand(commandName),
-        ...remembered.filter(entry => entry.commandName === commandName),
-    ];
     const FindEntry = (requestId: string) => allEntries().find(entry => entry.requestId === requestId);
 
     function RegisterSentRequest(
@@ -95,8 +93,7 @@ export function useCommandResults() {
         if (IsWriteAction(action)) noteOverwritten(entry);
         // A write that others go before has its entry from the click on.
         const others = GetEntriesForCommand(commandName).filter(other => other.requestId !== requestId);
-        const entries = [entry, ...others];
-        remembered.unshift(...entries.splice(MAX_ENTRIES_PER_COMMAND).filter(({ taken }) => taken));
+        const entries = [entry, ...others].filter((each, at) => at < MAX_ENTRIES_PER_COMMAND || isAwaited(each));
         entriesByCommand.set(commandName, entries);
     }
 
@@ -230,7 +227,7 @@ export function useCommandResults() {
 
     const HasPending = () => allEntries().some(({ status }) => status === 'pending');
 
-    const LeaveNetwork = () => [...allEntries(), ...remembered].forEach(entry => (entry.isOfFormerNetwork = true));
+    const LeaveNetwork = () => allEntries().forEach(entry => (entry.isOfFormerNetwork = true));
 
     const AwaitCheck = (requestId: string, next: (result: CommandResult) => void) => void checks.set(requestId, next);
 
@@ -250,7 +247,6 @@ export function useCommandResults() {
         RegisterSentRequest,
         HandleCommandResult,
         GetEntriesForCommand,
-        GetKnownEntries,
         FindEntry,
         GetLatestNews,
         EntryTelling,

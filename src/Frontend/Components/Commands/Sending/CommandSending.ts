@@ -32,8 +32,8 @@ import {
     SIZE_UNKNOWN,
     STAYS_EMPTY,
 } from './EnlargeArray';
-import { HeldLines } from './HeldValue';
-import { HeldReadFor, IsSameTarget, NETWORK_LEFT, ObjectionTo, ObjectionToAgreed } from './ReplaceHeld';
+import { HELD_FIELDS, HeldLines, ValueLines } from './HeldValue';
+import { HeldReadFor, IsSamePlace, NETWORK_LEFT, ObjectionTo, type Replacement } from './ReplaceHeld';
 import { SEND_LOCK_MS } from './useSendLock';
 
 /** A request that went out before: the entry of a card, or the step of a test sequence. */
@@ -71,6 +71,8 @@ function taskOf(commandName: string, form: CommandForm): Task | undefined {
     return canSend && action ? { action, parameters: parameters as TaskParameters } : undefined;
 }
 
+const marked = (task: Task): Task => ({ ...task, parameters: ForThisNetwork(task.parameters) });
+
 /** What is kept of a request beside its task. Its id is known before it goes out: others may have to go first. */
 interface Sent {
     requestId: string;
@@ -85,6 +87,8 @@ interface Answer {
 
 const STOPPED = 'Nothing was written: it was stopped before that.';
 
+const questionIn = (parameters: TaskParameters) => JSON.stringify({ ...parameters, _meta: undefined });
+
 const valueIn = (reply: ReplyDetail | undefined) => reply && PropertyResultsOf(reply.decoded.BACnetPacket)[0]?.value;
 
 /** A press that comes sooner was on its way before its user could see the answer. */
@@ -96,6 +100,11 @@ const growing = new Map<string, number>();
 export function CreateCommandSending(tracker: CommandResultsTracker) {
     /** Requests whose user has stopped them. What goes before one has an id of its own, and its reply must lead to no change. */
     const dropped = new Set<string>();
+
+    /** What the pages that replace a whole value have sent, the latest first. */
+    const replacements: Replacement[] = [];
+
+    const newlySent = (form?: CommandForm) => ({ requestId: tracker.GenerateRequestId(), form });
 
     function DispatchTaskToBroker(commandName: string, task: Task, { requestId, form, expectation }: Sent): void {
         const { action } = task;
@@ -122,9 +131,20 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         });
 
     /** No reply when the request has failed: one that comes later leads to nothing, since the device may have changed. */
-    function ask(commandName: string, task: Task, sent: Sent = { requestId: tracker.GenerateRequestId() }): Promise<Answer> {
+    async function ask(commandName: string, task: Task, sent: Sent = newlySent()): Promise<Answer> {
         DispatchTaskToBroker(commandName, task, sent);
-        return answerTo(tracker.FindEntry(sent.requestId));
+        let answer = await answerTo(tracker.FindEntry(sent.requestId));
+        // A later one that asks the same has taken its place in the queue, and is answered for both.
+        while (answer.entry?.outcome === 'replaced') {
+            tracker.DropEntry(answer.entry);
+            const asked = questionIn(task.parameters);
+            const later = tracker
+                .GetEntriesForCommand(commandName)
+                .find(({ payload, reply }) => !reply && questionIn(payload) === asked);
+            if (!later) break;
+            answer = await answerTo(later);
+        }
+        return answer;
     }
 
     function answerTo(entry: CommandResultEntry | undefined): Promise<Answer> {
@@ -159,14 +179,14 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
     }
 
     /** What its user sent by a click must not fail unseen: the window may have been left since, or its page be at the next request. */
-    function giveUp(commandName: string, task: Task, sent: Sent, reason: string): void {
+    function giveUp(commandName: string, task: Task, sent: Sent, reason: string, detail = ''): void {
         const { requestId } = sent;
         end(commandName, task, sent, reason);
         const entry = tracker.FindEntry(requestId);
         NotificationsInstance.push(requestId, {
             type: 'warning',
             heading: `Not written: ${entry ? ObjectText(entry) : commandName}`,
-            message: reason,
+            message: Join([reason, detail], ' '),
             isDismissable: true,
         });
         if (!IsRequestOnShow({ _meta: { requestId } }))
@@ -200,55 +220,47 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         else if (!written.reply) written.entry.reason = `${written.entry.reason ?? ''} ${MAY_STAY_EMPTY}`.trim();
     }
 
-    /** What its user doesn't know of would be lost: the value may be another object's, or another client's by now. */
-    async function replace(
-        commandName: string,
-        { action, parameters: asked }: Task,
-        sent: Sent,
-        { filledFrom, agreed }: { filledFrom?: CommandForm; agreed?: string[] },
-    ): Promise<void> {
-        const parameters = ForThisNetwork(asked);
-        const task = { action, parameters };
-        announce(commandName, task, sent);
-        const { reply, entry } = await ask(commandName, HeldReadFor(parameters));
-        if (parameters._meta?.sessionId !== NetworkSession.value) return giveUp(commandName, task, sent, NETWORK_LEFT);
-        // After a sleep the page still shows what it was filled from: what was sent there since counts as that does.
-        const counts = ({ requestId, isOfFormerNetwork }: CommandResultEntry) =>
-            requestId !== sent.requestId && (filledFrom || !isOfFormerNetwork);
-        const others = tracker
-            .GetKnownEntries(commandName)
-            .filter(other => counts(other) && IsSameTarget(other.payload, parameters));
+    /** `isUnseen`: its user has agreed to replace what the device doesn't tell. */
+    async function replace(replacement: Replacement, isUnseen = false): Promise<void> {
+        const { commandName, task, form } = replacement;
+        const cardOf = ({ requestId }: Replacement) => tracker.FindEntry(requestId);
+        // It takes the place of one that still waits for its look, and that would undo it.
+        const waiting = replacements.findIndex(other => IsSamePlace(other, replacement) && cardOf(other)?.isPreparing);
+        if (waiting >= 0) tracker.DropEntry(cardOf(replacements.splice(waiting, 1)[0]!)!);
+        if (isUnseen) return write(replacement);
+        announce(commandName, task, replacement);
+        const { reply, entry } = await ask(commandName, HeldReadFor(task.parameters));
         const held = valueIn(reply);
-        const objection = agreed
-            ? ObjectionToAgreed(commandName, sent.form ?? {}, held, agreed)
-            : ObjectionTo(commandName, sent.form ?? {}, held, { filledFrom, others });
         if (held && entry) tracker.DropEntry(entry);
-        if (!objection) {
-            DispatchTaskToBroker(commandName, task, sent);
-            Object.assign(tracker.FindEntry(sent.requestId) ?? {}, { seen: agreed });
-            return noteTaken(sent.requestId);
-        }
-        const { reason, ...shown } = objection;
-        giveUp(commandName, task, sent, held ? reason : Join([reason, reply?.explanation || entry?.reason], ' '));
-        Object.assign(tracker.FindEntry(sent.requestId) ?? {}, shown);
+        if (!cardOf(replacement)) return;
+        if (task.parameters._meta?.sessionId !== NetworkSession.value)
+            return giveUp(commandName, task, replacement, NETWORK_LEFT);
+        const objection = ObjectionTo(replacement, held, replacements.slice(replacements.indexOf(replacement) + 1));
+        if (!objection) return write(replacement);
+        const silence = held ? '' : reply?.explanation || entry?.reason;
+        giveUp(commandName, task, replacement, objection.reason, silence);
+        replacement.seen = objection.seen;
+        Object.assign(cardOf(replacement) ?? {}, { changes: silence ? [silence] : objection.changes });
         // The next "Edit" starts from what the object's page shows.
-        if (held) RefreshShownValue({ action, payload: parameters, formParameters: sent.form });
+        if (held) RefreshShownValue({ action: task.action, payload: task.parameters, formParameters: form });
     }
 
-    /** A device may round or complete what it takes. Read at once, that is no change of somebody else's. */
-    async function noteTaken(requestId: string): Promise<void> {
-        const { reply, entry } = await answerTo(tracker.FindEntry(requestId));
-        if (!entry || !reply || reply.explanation) return;
-        const read = await ask(entry.commandName, HeldReadFor(entry.payload));
+    async function write(replacement: Replacement): Promise<void> {
+        const { commandName, requestId, task, written } = replacement;
+        DispatchTaskToBroker(commandName, task, replacement);
+        const { reply } = await answerTo(tracker.FindEntry(requestId));
+        if (!reply || reply.explanation) return;
+        replacement.taken = written;
+        const read = await ask(commandName, HeldReadFor(task.parameters));
         if (read.entry) tracker.DropEntry(read.entry);
-        entry.taken = HeldLines(entry.commandName, valueIn(read.reply));
+        replacement.taken = HeldLines(commandName, valueIn(read.reply)) ?? written;
     }
 
     function send(commandName: string, task: Task, sent: Sent): void {
         if (!sent.form?.enlargeArray) return DispatchTaskToBroker(commandName, task, sent);
-        const marked = { ...task, parameters: ForThisNetwork(task.parameters) };
+        const forHere = marked(task);
         announce(commandName, task, sent);
-        check(commandName, marked, sent, () => void addElement(commandName, marked, sent));
+        check(commandName, forHere, sent, () => void addElement(commandName, forHere, sent));
     }
 
     function SendForm(commandName: string, form: CommandForm): void {
@@ -256,18 +268,21 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const task = taskOf(commandName, copy);
         // On a slow device it waits longer than the button is locked: another press would add the same exception again.
         const isWaiting = tracker.GetEntriesForCommand(commandName).some(
-            ({ isOfFormerNetwork, isPreparing, status, reply, formParameters }) =>
+            ({ isOfFormerNetwork, status, reply, formParameters }) =>
                 !isOfFormerNetwork &&
-                (isPreparing || (copy.enlargeArray && status !== 'failed' && !isSeen(reply))) &&
+                status !== 'failed' &&
+                !isSeen(reply) &&
                 // Its place in the array is known only once the device has told its size.
                 JSON.stringify({ ...formParameters, propertyArrayIndex: copy.propertyArrayIndex }) === JSON.stringify(copy),
         );
-        if (!task || isWaiting) return;
-        const sent = { requestId: tracker.GenerateRequestId(), form: copy };
+        if (!task || (copy.enlargeArray && isWaiting)) return;
+        const sent = newlySent(copy);
         // A further element replaces nothing.
-        if (!isRecord(filledFrom) || copy.enlargeArray) return send(commandName, task, sent);
-        const source = BuildPayload(commandName, filledFrom).parameters as TaskParameters;
-        void replace(commandName, task, sent, IsSameTarget(source, task.parameters) ? { filledFrom } : {});
+        if (!(commandName in HELD_FIELDS) || copy.enlargeArray) return send(commandName, task, sent);
+        const filledWith = isRecord(filledFrom) ? ValueLines(commandName, filledFrom) : undefined;
+        const written = ValueLines(commandName, copy);
+        replacements.unshift({ ...sent, commandName, task: marked(task), written, filledWith });
+        void replace(replacements[0]!);
     }
 
     function SendTestStep({ commandName, action, payload, formParameters: form, expectation }: SendableStep): string {
@@ -282,12 +297,14 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         DropRequest(requestId);
     }
 
-    function SendAgainEntry({ changes, seen, ...entry }: SendableStep & Pick<CommandResultEntry, 'changes' | 'seen'>): void {
-        const { commandName, formParameters: form } = entry;
-        const task = changes && seen && form && taskOf(commandName, form);
-        if (task) return void replace(commandName, task, { requestId: tracker.GenerateRequestId(), form }, { agreed: seen });
-        const requestId = SendTestStep({ ...entry, expectation: undefined });
-        if (changes) void noteTaken(requestId);
+    function SendAgainEntry({ changes, ...entry }: SendableStep & Pick<CommandResultEntry, 'requestId' | 'changes'>): void {
+        const at = replacements.findIndex(({ requestId }) => requestId === entry.requestId);
+        const before = replacements[at];
+        if (!before) return void SendTestStep({ ...entry, expectation: undefined });
+        const again = { ...before, ...newlySent(before.form), taken: undefined };
+        // The page may hold something else by now: this counts as sent when the first was.
+        replacements.splice(at, 0, again);
+        void replace(again, changes && !before.seen);
     }
 
     return { SendForm, SendAgainEntry, SendTestStep, Drop };

@@ -78,17 +78,20 @@ export const IsShownWhole = (commandName: string, value: Held): boolean =>
 
 /** As devices hold what nobody has set yet. */
 const UNSET: Partial<Record<string, CommandForm>> = {
+    SendWriteWeeklySchedule: { timeValues: [] },
+    SendWriteExceptionSchedule: { timeValues: [], date: '*-*-*' },
     SendWriteEffectivePeriod: { startDate: '*-*-*', endDate: '*-*-*' },
+    SendWriteDateList: { entries: [] },
     SendWriteEventParameters: { algorithm: 'none' },
     SendWriteFaultParameters: { algorithm: 'none' },
     SendWriteHostNPort: { hostKind: 'none' },
     SendWriteObjectPropertyReference: { refObjectInstance: WILDCARD_INSTANCE },
-};
+} satisfies Record<keyof typeof HELD_FIELDS, CommandForm>;
 
 /** Whoever replaces it loses nothing. */
 export function IsUnset(commandName: string, value: Held): boolean {
-    const [unset, fields] = [UNSET[commandName], readers[commandName]?.(value)];
-    return Boolean(unset) && Object.entries(unset!).every(([key, nothing]) => fields?.[key] === nothing);
+    const fields = readers[commandName]?.(value);
+    return Object.entries(UNSET[commandName] ?? {}).every(([key, nothing]) => textOf(fields?.[key]) === textOf(nothing));
 }
 
 const fieldsNamed = (octets: Uint8Array, ...names: string[]): PacketNode =>
@@ -188,28 +191,19 @@ export function Without(lines: readonly string[], others: readonly string[]): st
     });
 }
 
-/** The form as the device would hold it, going by what it has made of an earlier write: some round a value. */
-export function AsTaken(form: readonly string[], written: readonly string[], taken: readonly string[]): string[] {
-    const [typed, made] = [Without(written, taken), Without(taken, written)];
-    return form.map(line => made[typed.indexOf(line)] ?? line);
+/** Whether both are the same value. */
+export const IsSameValue = (one: readonly string[], other: readonly string[]): boolean =>
+    one.length === other.length && Without(one, other).length === 0;
+
+/** What a device has made of a write counts as what was written: it may round, complete or drop a part of it. */
+export function AsWritten(held: readonly string[], written: readonly string[], taken: readonly string[]): readonly string[] {
+    const gone = Without(taken, held);
+    const isRemade = Without(gone, written).length > 0;
+    return isRemade ? held : [...Without(written, gone), ...Without(held, taken)];
 }
 
-const isIn = (lines: readonly string[]) => (line: string) => lines.includes(line);
-
-/** Whether a form has something that the device held before, and no longer does. */
-export const HoldsGone = (form: readonly string[], before: readonly string[], now: readonly string[]): boolean =>
-    Without(form, now).some(isIn(Without(before, now)));
-
-/**
- * Whether a form was made out of what the device holds now, by hand: it has all that is new there since `before`, and nothing that
- * has gone. Where something has only gone, the form may lack it by chance.
- */
-export function HoldsChanges(form: readonly string[], before: readonly string[], now: readonly string[]): boolean {
-    const added = Without(now, before);
-    return added.length > 0 && !Without(now, form).some(isIn(added)) && !HoldsGone(form, before, now);
-}
-
-export const DescribeChanges = (before: readonly string[], now: readonly string[]): string[] => [
-    ...Without(before, now).map(line => `No longer there: ${line}`),
-    ...Without(now, before).map(line => `There now: ${line}`),
+/** What the form would change of the held value beyond what has been changed `before` it became the form. */
+export const ChangesBeyond = (before: readonly string[], form: readonly string[], held: readonly string[]): string[] => [
+    ...Without(Without(held, form), Without(before, form)).map(line => `There now: ${line}`),
+    ...Without(Without(form, held), Without(form, before)).map(line => `Not there now: ${line}`),
 ];
