@@ -76,7 +76,7 @@ it.each<[string, (parts: Awaited<ReturnType<typeof start>>) => unknown]>([
     ['it has announced itself', ({ device }) => device.announce()],
     ['it has answered a read', ({ client }) => client.ask(Names.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, readingOf(client), 0)],
     ['its user has turned auto-renew on again', ({ keepAlive }) => keepAlive()],
-])('asks a silent device each minute for what it has dropped, and for all of it within 5 s once %s', async (_, speak) => {
+])('asks a silent device each minute for one that it has dropped, and for all of them within 5 s once %s', async (_, speak) => {
     const parts = await start();
     const { client, device, list, command, subscribe } = parts;
     for (const process of [1, 2, 3, 4]) await subscribe({ subscriberProcessIdentifier: process });
@@ -89,13 +89,10 @@ it.each<[string, (parts: Awaited<ReturnType<typeof start>>) => unknown]>([
         return client.adapter.sent.length;
     };
     await client.run(60_000);
-    // Frames may be lost: it is asked often at first.
-    expect(await countIn(55_000)).toBeGreaterThan(40);
+    // Frames may be lost: it is asked with each look at first.
+    expect(await countIn(55_000)).toBe(11);
     await client.run(10_000);
-    client.messages.length = 0;
-    expect(await countIn(600_000)).toBeLessThanOrEqual(50);
-    const underWay = client.sent(Names.EVENT_BROKER_COV_SUBSCRIPTIONS).map(all => all.filter(({ renewing }) => renewing).length);
-    expect(Math.max(...underWay)).toBe(1);
+    expect(await countIn(600_000)).toBe(10);
 
     device.restart();
     device.traits.silent = false;
@@ -106,6 +103,30 @@ it.each<[string, (parts: Awaited<ReturnType<typeof start>>) => unknown]>([
     await client.run(5300);
     expect(list()).toMatchObject(Array(5).fill({ status: 'active' }));
     expect(SubscriptionsOf(device)).toHaveLength(5);
+});
+
+it('gets back the others from a device that ignores one of them, and asks for that one once a minute', async () => {
+    const { client, device, list, command, subscribe } = await start();
+    for (const process of [1, 2, 3]) await subscribe({ subscriberProcessIdentifier: process });
+    for (const { id } of list()) command({ command: 'autoRenew', id, autoRenew: true });
+    device.traits.silent = true;
+    await client.run(600_000);
+    device.restart();
+    device.traits.silent = false;
+    let ignored = 0;
+    device.traits.before = ({ service, request }) => {
+        if (service !== 'subscribeCov' || request.subscriberProcessIdentifier !== 1) return;
+        ignored++;
+        throw Breakdown.silence();
+    };
+    await client.run(130_000);
+    expect(list()).toMatchObject([{ status: 'expired' }, { status: 'active' }, { status: 'active' }]);
+
+    // It answers all else.
+    ignored = 0;
+    const read = () => client.ask(Names.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, readingOf(client), 5000);
+    for (let count = 0; count < 60; count++) await read();
+    expect([4, 5, 6]).toContain(ignored);
 });
 
 it("a device's word of its restart ends its subscriptions, and has those with auto-renew made again", async () => {

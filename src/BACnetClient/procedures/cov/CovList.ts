@@ -28,11 +28,10 @@ const UNANSWERED = {
 };
 /** Of a clock that the network keeps right. */
 const SMALL_CORRECTION_MS = 1000;
-/**
- * So long a device is left in peace that is busy, or seems to be switched off. A busy one is asked once more before it drops the
- * subscription.
- */
+/** So long a device is left in peace that is busy or doesn't answer. A busy one is asked once more before it drops the subscription. */
 const PAUSE_MS = 60_000;
+/** Renewals that leave closer together are due at the same tick. */
+const SAME_TICK_MS = 1000;
 const LAST_CHANCE_MS = 7500;
 const NOUNS = { subscribe: 'request', renewal: 'renewal', cancel: 'cancellation' };
 
@@ -61,8 +60,10 @@ export class CovList {
     private readonly pauses = new WeakMap<CovSubscription, number>();
     /** Since when their devices are not taken to hold them, by the elapsed clock. */
     private readonly lapses = new WeakMap<CovSubscription, number>();
-    /** What devices were asked for that have said nothing since: the ids, each with the time of the elapsed clock. */
-    private readonly unheard = new Map<string, Map<string, number>>();
+    /** When each was last asked for, by the elapsed clock. */
+    private readonly asked = new WeakMap<CovSubscription, number>();
+    /** When each device was last asked for any, and when it last said anything, by the elapsed clock. */
+    private readonly devices = new Map<string, { asked: number; heard: number }>();
 
     constructor(
         private readonly clock: Clock,
@@ -83,14 +84,13 @@ export class CovList {
         // A subscribe that never went out is never listed.
         if (ok && purpose !== 'cancel' && !this.entries.has(terms.id))
             this.entries.set(terms.id, { ...terms, ...SENT, ...UNANSWERED });
-        this.update(request, () => {
+        this.update(request, entry => {
             if (!ok) {
                 const detail = `The ${NOUNS[purpose]} wasn't sent: ${(reason ?? 'unknown').replace(/\.$/, '')}.`;
                 return purpose === 'cancel' ? { detail } : { detail, renewing: false };
             }
             if (purpose === 'cancel') return { status: 'cancelling', detail: 'Cancellation sent.', autoRenew: false };
-            const node = GetNodeKey(terms.networkKey);
-            this.unheard.set(node, (this.unheard.get(node) ?? new Map<string, number>()).set(terms.id, this.clock.elapsed()));
+            this.noteAsked(entry);
             return { ...terms, ...(purpose === 'renewal' ? { detail: 'Renewal sent.' } : SENT) };
         });
     };
@@ -181,14 +181,35 @@ export class CovList {
         return [...this.entries.values()].filter(entry => this.addresses.get(entry)?.some(isGone));
     }
 
-    /** The device of this key has said something, or its user counts on it. */
+    /** The device of this key has said something. */
     readonly NoteHeard = (networkKey: string): void => {
-        if (this.unheard.size > 0) this.unheard.delete(GetNodeKey(networkKey));
+        const device = this.devices.size > 0 && this.devices.get(GetNodeKey(networkKey));
+        if (device) device.heard = this.clock.elapsed();
     };
 
-    /** Its device had no time or no room for it just now, or seems to be switched off. */
+    /** Its user wants it asked for now. */
+    EndPause(entry: CovSubscription): void {
+        this.pauses.delete(entry);
+        this.NoteHeard(entry.networkKey);
+    }
+
+    /** The one that was asked for longest ago comes first: a device may ignore some of them. */
+    InTurn(): CovSubscription[] {
+        const askedAt = (entry: CovSubscription) => this.asked.get(entry) ?? 0;
+        return [...this.entries.values()].sort((one, other) => askedAt(one) - askedAt(other));
+    }
+
+    /**
+     * On an MS/TP bus each request that a device leaves unanswered costs all others a quarter of a second. So one that has been
+     * silent for a minute is asked for one subscription at a time, and once a minute for what it has dropped.
+     */
     IsPaused(entry: CovSubscription): boolean {
-        return this.clock.elapsed() < (this.pauses.get(entry) ?? 0) || this.isInVain(entry);
+        const now = this.clock.elapsed();
+        if (now < (this.pauses.get(entry) ?? 0)) return true;
+        const device = this.devices.get(GetNodeKey(entry.networkKey));
+        const isUnanswered = device && (this.asked.get(entry) ?? -Infinity) > device.heard;
+        if (!isUnanswered || now - device.heard < PAUSE_MS) return false;
+        return now - device.asked < (this.isDropped(entry) ? PAUSE_MS : SAME_TICK_MS);
     }
 
     /** From now on the device is not taken to hold it. */
@@ -205,15 +226,19 @@ export class CovList {
         this.tell.changed();
     }
 
-    /**
-     * On an MS/TP bus each request to a device that is switched off costs all others a quarter of a second: what it has dropped is
-     * asked for once a minute, and one at a time. But until a minute after the end it may be frames that are lost.
-     */
-    private isInVain(entry: CovSubscription): boolean {
-        const asked = this.unheard.get(GetNodeKey(entry.networkKey));
-        const isRecent = (since = -Infinity) => this.clock.elapsed() - since < PAUSE_MS;
-        if (!asked?.has(entry.id) || entry.status === 'active' || isRecent(this.lapses.get(entry))) return false;
-        return isRecent(asked.get(entry.id)) || [...this.entries.values()].some(({ id, renewing }) => renewing && asked.has(id));
+    private noteAsked(entry: CovSubscription): void {
+        const now = this.clock.elapsed();
+        const node = GetNodeKey(entry.networkKey);
+        const { heard } = this.devices.get(node) ?? { heard: -Infinity };
+        // A device that talks may ignore this one for ever.
+        if (this.isDropped(entry) && now - heard < PAUSE_MS) this.pauses.set(entry, now + PAUSE_MS);
+        this.asked.set(entry, now);
+        this.devices.set(node, { asked: now, heard });
+    }
+
+    /** Until a minute after the end it may be frames that are lost. */
+    private isDropped(entry: CovSubscription): boolean {
+        return entry.status !== 'active' && this.clock.elapsed() - (this.lapses.get(entry) ?? -Infinity) >= PAUSE_MS;
     }
 
     private isHeld(entry: CovSubscription): boolean {

@@ -103,7 +103,7 @@ export function CreateCovSubscriptions(
             .filter(entry => entry.status === 'active' && IsRenewed(entry) && !entry.renewing && !isWithoutLink(entry));
         for (const entry of astray) list.Expire(entry, "This computer's address has changed.");
         if (hasMoved || over.length + astray.length > 0) Publish();
-        for (const entry of all())
+        for (const entry of list.InTurn())
             if (isRenewalDue(entry, list.TimeLeft(entry)) && !list.IsPaused(entry) && !isWithoutLink(entry)) SendRenewal(entry);
     }
 
@@ -142,7 +142,7 @@ export function CreateCovSubscriptions(
                 if (isOn && entry.lifetime === 0)
                     return "A subscription with lifetime 0 doesn't expire, so it needs no renewing.";
                 Object.assign(entry, { autoRenew: isOn, detail: isOn ? 'Auto-renew on.' : 'Auto-renew off.' });
-                if (isOn) list.NoteHeard(entry.networkKey);
+                if (isOn) list.EndPause(entry);
                 break;
             }
             case 'renew':
