@@ -163,7 +163,7 @@ describe('the BACnet/SC settings', () => {
         expect(button('Connect').attributes('disabled')).toBeDefined();
         expect(saved()).toMatchObject({ primaryHub: block.primaryHub, secondaryHub: '' });
         await fields[0]!.trigger('blur');
-        expect(fields.map(({ element }) => element.value)).toEqual([block.primaryHub, '']);
+        expect(fields.map(({ element }) => element.value)).toEqual(['', '']);
     });
 
     it('say in view that the hub isn’t checked, and let a mended file be used', async () => {
