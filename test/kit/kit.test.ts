@@ -563,6 +563,13 @@ test('the first key after a minute types, opens and unfolds, and a sign before i
         await press('Enter');
     }
     expect(await state()).toMatchObject({ sent: 3 });
+
+    // As when the screen is unlocked: the pointer is back, and nobody has moved it.
+    await pass(MINUTE);
+    await page.mouse.move(9, 9);
+    await press('Enter');
+    await hint().waitFor();
+    expect(await state()).toMatchObject({ sent: 3 });
 });
 
 test('groups are one stop of Tab with arrows inside, and a busy button keeps the focus but takes no press', async () => {

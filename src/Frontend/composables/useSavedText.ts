@@ -1,5 +1,4 @@
-import { computed, reactive, ref } from 'vue';
-import { AfterClick } from '../../PageCommon/Kit';
+import { computed, reactive, shallowRef } from 'vue';
 
 interface SavedText<Saved> {
     saved(): Saved;
@@ -9,35 +8,31 @@ interface SavedText<Saved> {
 }
 
 /**
- * The text of a field that is saved with every key. While it is of no use, what was saved before the typing counts: a 4 left of
- * 47808 is nobody's choice. It stands there again when the field is left.
+ * The text of a field that is saved with every key. While it is of no use, it stays as it was typed, and what was saved before the typing
+ * counts: a 4 left of 47808 is nobody's choice, nor would anybody notice the old number in place of a mistyped one.
  */
 export function useSavedText<Saved>({ saved, usable, save }: SavedText<Saved>) {
-    const typed = ref<string>();
-    const isRefused = ref(false);
+    /** With what is saved meanwhile: another value from elsewhere shows at once. */
+    const typing = shallowRef<{ text: string; meanwhile: Saved }>();
+    const typed = computed(() => (typing.value?.meanwhile === saved() ? typing.value?.text : undefined));
     let before = saved();
 
     function type(text: string): void {
         if (typed.value === undefined) before = saved();
-        typed.value = text;
-        const value = usable(text);
-        isRefused.value = value === undefined && text.trim() !== '';
-        save(value ?? before);
+        save(usable(text) ?? before);
+        typing.value = { text, meanwhile: saved() };
     }
 
     const text = computed({ get: () => typed.value ?? String(saved() ?? ''), set: type });
+    /** What stands in the field, if it can be used. */
+    const entered = computed(() => usable(text.value));
     return reactive({
         text,
-        /** What stands in the field, if it can be used. */
-        entered: computed(() => usable(text.value)),
-        /** What was typed last was of no use. It says so after `Leave` too: else nobody learns why the old value is back. */
-        isRefused,
-        /**
-         * For `blur`. Another window's turn doesn't end the typing. A button that is disabled for this text stays so for the press that
-         * leaves the field: nobody has meant it for the old one.
-         */
+        entered,
+        isRefused: computed(() => typed.value !== undefined && entered.value === undefined),
+        /** For `blur`. Another window's turn doesn't end the typing. */
         Leave(): void {
-            if (document.hasFocus()) AfterClick(() => (typed.value = undefined));
+            if (document.hasFocus() && entered.value !== undefined) typing.value = undefined;
         },
     });
 }

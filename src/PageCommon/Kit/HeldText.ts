@@ -76,6 +76,3 @@ export function AtRelease(change: () => void): void {
     for (const end of ['pointerup', 'pointercancel'])
         window.addEventListener(end, release, { capture: true, signal: over.signal });
 }
-
-/** For what the click must not find changed yet. */
-export const AfterClick = (change: () => void): void => (isPressed() ? AtRelease(() => setTimeout(change)) : change());

@@ -61,10 +61,16 @@ export function RefuseStrayKeys(): () => void {
         if (key.length > 1 && key !== 'Enter') noteSign();
     }
 
+    /** A screen that is unlocked gives the pointer back as a move over no distance. */
+    function hearMove({ movementX, movementY }: PointerEvent): void {
+        if (movementX || movementY) noteSign();
+    }
+
     const options = { capture: true, passive: true, signal: listening.signal };
     window.addEventListener('keydown', hearKey, { ...options, passive: false });
     window.addEventListener('keyup', hearRelease, options);
+    window.addEventListener('pointermove', hearMove, options);
     window.addEventListener('pointerdown', hide, options);
-    for (const sign of ['pointermove', 'pointerdown', 'wheel']) window.addEventListener(sign, noteSign, options);
+    for (const sign of ['pointerdown', 'wheel']) window.addEventListener(sign, noteSign, options);
     return () => listening.abort();
 }

@@ -188,14 +188,14 @@ describe('the Connect page', () => {
         expect([saved(), host.messages]).toEqual([47808, []]);
         for (const text of ['4', '']) await port.setValue(text);
         expect(saved()).toBe(47808);
-        // To its end, the press that leaves the field finds the button as it was.
+        // The old port in its place could be another network's.
         const connect = button('Connect').element as HTMLButtonElement;
-        const press = vi.spyOn(document.documentElement, 'matches').mockReturnValue(true);
+        vi.spyOn(document, 'hasFocus').mockReturnValue(true);
         await port.trigger('blur');
         expect([port.element.value, connect.disabled]).toEqual(['', true]);
-        press.mockRestore();
-        window.dispatchEvent(new Event('pointerup'));
-        await vi.waitFor(() => expect([port.element.value, connect.disabled]).toEqual(['47808', false]));
+        await port.setValue('47899');
+        await port.trigger('blur');
+        expect([port.element.value, connect.disabled, saved()]).toEqual(['47899', false, 47899]);
         expect(page.text()).not.toContain('Check the settings');
     });
 

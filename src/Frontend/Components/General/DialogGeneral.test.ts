@@ -47,7 +47,8 @@ it.each([
     ['deviceHealthPollIntervalSec', '5x', 9],
     ['activityLogMaxRecordCount', '10.000', 9],
     ['activityLogMaxRecordCount', '10,000', 9],
-    ['activityLogMaxRecordCount', '25000', 10_000],
+    ['activityLogMaxRecordCount', '0', 9],
+    ['activityLogMaxRecordCount', '25000', 9],
     ['activityLogMaxRecordCount', ' 500 ', 500],
 ] as const)('%s typed as "%s" after 9 is %d', async (key, text, kept) => {
     const { field } = open();
@@ -56,20 +57,19 @@ it.each([
     for (const typed of ['', ...text].keys()) await field(key).setValue(text.slice(0, typed));
     expect(ApplicationSettings.settings[key]).toBe(kept);
     await field(key).trigger('blur');
-    expect(field(key).element.value).toBe(`${kept}`);
+    expect(field(key).element.value).toBe(kept === 9 ? text : `${kept}`);
 });
 
-it('says why a number was not taken, also once the old one is back', async () => {
+it('keeps a number that was not taken in sight, and says why', async () => {
     const { dialog, field } = open();
+    const count = field('activityLogMaxRecordCount');
     const problem = () => dialog.find('[id$=Count-problem]');
-    await field('activityLogMaxRecordCount').setValue('10.000');
-    expect(field('activityLogMaxRecordCount').attributes('aria-invalid')).toBe('true');
     vi.spyOn(document, 'hasFocus').mockReturnValue(true);
-    await field('activityLogMaxRecordCount').trigger('blur');
-    await vi.waitFor(() => expect(field('activityLogMaxRecordCount').element.value).toBe('100'));
-    expect(field('activityLogMaxRecordCount').attributes('aria-invalid')).toBeUndefined();
+    await count.setValue('10.000');
+    await count.trigger('blur');
+    expect([count.element.value, count.attributes('aria-invalid')]).toEqual(['10.000', 'true']);
     expect(problem().text()).toBe('Not taken: it needs a whole number from 1 to 10000, in digits only.');
-    await field('activityLogMaxRecordCount').setValue('10000');
+    await count.setValue('10000');
     expect(problem().exists()).toBe(false);
 });
 

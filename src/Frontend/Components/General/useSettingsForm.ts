@@ -10,8 +10,6 @@ interface NumberField {
     helpId: string;
     least: number;
     most?: number;
-    /** A number beyond them stands for the nearest. */
-    takesNearest?: true;
 }
 
 const NUMBER_FIELDS: readonly NumberField[] = [
@@ -31,15 +29,13 @@ const NUMBER_FIELDS: readonly NumberField[] = [
         helpId: 'settings.maxRecordCount',
         least: MIN_MAX_ENTRIES,
         most: MAX_MAX_ENTRIES,
-        takesNearest: true,
     },
 ];
 
 /** None for any other sign: the point of 10.000 parts thousands for one user, and decimals for the next. */
-function NumberIn(text: string, { least, most = Infinity, takesNearest }: NumberField): number | undefined {
-    if (!/^\s*\d{1,15}\s*$/.test(text)) return undefined;
-    const nearest = Math.min(Math.max(Number(text), least), most);
-    return takesNearest || nearest === Number(text) ? nearest : undefined;
+function NumberIn(text: string, { least, most = Infinity }: NumberField): number | undefined {
+    const number = /^\s*\d{1,15}\s*$/.test(text) ? Number(text) : NaN;
+    return number >= least && number <= most ? number : undefined;
 }
 
 /** The general settings as the page edits them: in the window's settings at once, and never with a value that would do harm. */

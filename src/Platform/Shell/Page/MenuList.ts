@@ -135,7 +135,8 @@ export class MenuList {
         button.disabled = disabled;
         button.append(element('span', 'keys', keys));
         if (disabled) return button;
-        button.onpointermove = () => this.mark(button);
+        // A screen that is unlocked gives the pointer back as a move over no distance: nobody has pointed to an entry by that.
+        button.onpointermove = ({ movementX, movementY }) => (movementX || movementY) && this.mark(button);
         button.onclick = () => {
             this.close();
             choose();

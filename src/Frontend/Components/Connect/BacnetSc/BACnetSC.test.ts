@@ -6,7 +6,7 @@ import { createBacnetScSteps } from '../../../../Common/BacnetScConnectionSteps'
 import type { BacnetScCertificateSummary } from '../../../../Common/Records/BacnetSc';
 import type { BrindorState } from '../../../../Common/Records/BrindorState';
 import type { NetworkState } from '../../../../Common/Records/Network';
-import { EventNames } from '../../../bridge';
+import { ApplicationSettings, EventNames } from '../../../bridge';
 import { FakeBridge, type FakeHost } from '../../../bridge/testing';
 import { useBrindorStore } from '../../../stores/Brindor';
 import { useNetworkStateStore } from '../../../stores/NetworkState';
@@ -163,7 +163,10 @@ describe('the BACnet/SC settings', () => {
         expect(button('Connect').attributes('disabled')).toBeDefined();
         expect(saved()).toMatchObject({ primaryHub: block.primaryHub, secondaryHub: '' });
         await fields[0]!.trigger('blur');
-        expect(fields.map(({ element }) => element.value)).toEqual([block.primaryHub, '']);
+        expect(fields.map(({ element }) => element.value)).toEqual(['', '']);
+        ApplicationSettings.settings.network.BACnetSC.primaryHub = 'wss://10.0.0.9:4443';
+        await flushPromises();
+        expect(fields[0]!.element.value, 'as an import brings it').toBe('wss://10.0.0.9:4443');
     });
 
     it('say in view that the hub isn’t checked, and let a mended file be used', async () => {
