@@ -288,6 +288,18 @@ it.runIf(canIsolate)(
         await send.click();
         await news.getByText(/\d replies$/).waitFor();
         expect(await scrolled()).toBe(scrolledBefore);
+
+        // Beside the help there is room for it too, and what is sent as it is pushes nothing out of sight.
+        await main.setViewportSize({ width: 1280, height: 720 });
+        await commands.open('Write Property');
+        await commands.press('Help');
+        expect((await news.boundingBox())!.width).toBeGreaterThan(400);
+        await commands.press('Help');
+        await commands.open('Write Weekly Schedule');
+        await commands.press('View raw');
+        await commands.page.evaluate(page => page.scrollTo({ top: 0 }));
+        const [button, area] = [(await send.boundingBox())!, (await commands.page.boundingBox())!];
+        expect(button.y + button.height).toBeLessThan(area.y + area.height);
         expect(program.consoleProblems).toEqual([]);
     },
 );

@@ -22,6 +22,7 @@ import CommandCatalog from './CommandCatalog.vue';
 import CommandPage from './CommandPage.vue';
 import { BestMatch, FilterCommands } from './CommandSearch';
 import { PrefilledEntry } from './Pages/WriteEntry';
+import { SEND_LOCK_MS } from './Sending/useSendLock';
 
 const DEVICE = '/IP/10.0.0.11:47808/0//1200';
 
@@ -365,6 +366,9 @@ it('sends upon Ctrl+Enter from its fields, and nothing while no field has taken 
     expect(tasks()).toHaveLength(0);
     vi.advanceTimersByTime(1); // an event of the moment in which its listener came counts as older
     await pressOn(window.get('[data-field=objectInstance] input').element);
+    expect(tasks()).toHaveLength(1);
+    vi.advanceTimersByTime(SEND_LOCK_MS);
+    await pressOn(window.get('[role=article]').element);
     expect(tasks()).toHaveLength(1);
 });
 

@@ -1,12 +1,34 @@
 import { computed, inject, provide, type ComputedRef, type InjectionKey } from 'vue';
+import { IsTroubled } from '../Results/CardStatus';
 import type { CommandResultEntry } from '../Results/CommandResultEntry';
+import { IsPreparation } from './EnlargeArray';
+import { IsHeldRead } from './ReplaceHeld';
+import { SEND_LOCK_MS } from './useSendLock';
 
-const NEWS: InjectionKey<ComputedRef<CommandResultEntry | undefined>> = Symbol('news');
+const NEWS: InjectionKey<ComputedRef<readonly CommandResultEntry[]>> = Symbol('news');
+
+const failedAt = ({ status, resolvedAt, reply }: CommandResultEntry) =>
+    Date.parse((status === 'failed' ? resolvedAt : reply?.receivedAt) ?? '');
+
+/**
+ * What the line beside Send tells of, newest first: all that has failed since the last press, else what was sent last. A press that comes
+ * within a second of a failure was on its way before its user could see that.
+ */
+export function NewsOf(entries: readonly CommandResultEntry[]): CommandResultEntry[] {
+    const told = entries.filter(entry => !IsHeldRead(entry) && !IsPreparation(entry));
+    const pressedAt = Math.max(...told.map(({ sentAt }) => Date.parse(sentAt)));
+    const failures = told.filter(entry => IsTroubled(entry) && failedAt(entry) + SEND_LOCK_MS > pressedAt);
+    return failures.length > 0 ? failures.sort((one, other) => failedAt(other) - failedAt(one)) : told.slice(0, 1);
+}
 
 /** For the send bars of the page, some of which stand in views of their own. */
-export const ProvideNews = (news: () => CommandResultEntry | undefined): void => provide(NEWS, computed(news));
+export const ProvideNews = (entries: () => readonly CommandResultEntry[]): void =>
+    provide(
+        NEWS,
+        computed(() => NewsOf(entries())),
+    );
 export const useNews = () =>
     inject(
         NEWS,
-        computed(() => undefined),
+        computed(() => []),
     );
