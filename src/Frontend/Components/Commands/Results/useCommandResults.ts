@@ -27,7 +27,6 @@ import type { CommandResultEntry } from './CommandResultEntry';
 import { ReadText } from './NewsText';
 import { AttachReply, CollectsReplies, IsExpectedReply, MAX_REPLIES, REPLY_WINDOW_MS, ToReplyRow } from './Replies';
 import { RefreshShownValue } from './RefreshShownValue';
-import { useLatestNews } from './useLatestNews';
 
 const MAX_ENTRIES_PER_COMMAND = 10;
 const AUTO_READ_DELAY_MS = 250;
@@ -81,7 +80,7 @@ export function useCommandResults() {
             commandName,
             action,
             payload,
-            sentAt: new Date().toISOString(),
+            sentAt: before?.sentAt ?? new Date().toISOString(),
             status: 'pending',
             ...(before?.isOfFormerNetwork && { isOfFormerNetwork: true }),
             ...(formParameters && { formParameters }),
@@ -222,9 +221,6 @@ export function useCommandResults() {
         }
     }
 
-    const latestNews = useLatestNews(allEntries);
-    const GetLatestNews = (commandName: string) => FindEntry(latestNews(commandName) ?? '');
-
     const HasPending = () => allEntries().some(({ status }) => status === 'pending');
 
     const LeaveNetwork = () => allEntries().forEach(entry => (entry.isOfFormerNetwork = true));
@@ -248,7 +244,6 @@ export function useCommandResults() {
         HandleCommandResult,
         GetEntriesForCommand,
         FindEntry,
-        GetLatestNews,
         EntryTelling,
         HasPending,
         LeaveNetwork,

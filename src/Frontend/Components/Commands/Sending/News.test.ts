@@ -17,6 +17,7 @@ function sent(requestId: string, second: number, ending: { timedOutAt?: number; 
 it.each<[string, CommandResultEntry[], string[]]>([
     ['nothing before the first send', [], []],
     ['the request that was sent last', [sent('A', 1), sent('B', 3)], ['B']],
+    ['the last press, when an earlier write goes out after it', [sent('B', 3), sent('A', 1)], ['B']],
     ['a failure that comes after the next press', [sent('A', 1, { timedOutAt: 4 }), sent('B', 2)], ['A']],
     ['a failure that came just before the next press', [sent('A', 1, { refusedAt: 2.5 }), sent('B', 3)], ['A']],
     ['no failure that its user has seen', [sent('A', 1, { refusedAt: 1.5 }), sent('B', 3)], ['B']],

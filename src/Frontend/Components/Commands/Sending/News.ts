@@ -18,7 +18,9 @@ export function NewsOf(entries: readonly CommandResultEntry[]): CommandResultEnt
     const told = entries.filter(entry => !IsHeldRead(entry) && !IsPreparation(entry));
     const pressedAt = Math.max(...told.map(({ sentAt }) => Date.parse(sentAt)));
     const failures = told.filter(entry => IsTroubled(entry) && failedAt(entry) + SEND_LOCK_MS > pressedAt);
-    return failures.length > 0 ? failures.sort((one, other) => failedAt(other) - failedAt(one)) : told.slice(0, 1);
+    if (failures.length > 0) return failures.sort((one, other) => failedAt(other) - failedAt(one));
+    // The card of a write that has waited for its device comes first again once it goes out.
+    return told.filter(({ sentAt }) => Date.parse(sentAt) === pressedAt).slice(0, 1);
 }
 
 /** For the send bars of the page, some of which stand in views of their own. */
