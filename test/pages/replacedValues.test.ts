@@ -435,7 +435,7 @@ it("what a device has made of the page's value is no change of somebody else's",
 });
 
 it('a device that holds a write only a while after it has accepted it is asked about no more than others', async () => {
-    const { played, set, send, run } = await open('schedule 1', 'weekly-schedule', week(at(8, 21)));
+    const { played, set, send } = await open('schedule 1', 'weekly-schedule', week(at(8, 21)));
     const write = played.write.bind(played);
     played.write = (...given) => void setTimeout(write, 1000, ...given);
     for (const count of [1, 2, 3]) {
