@@ -261,7 +261,7 @@ it('a page that was filled in from nowhere asks wherever something stands, and f
 });
 
 it('a correction takes the place of the write that still waits for its look', async () => {
-    const { to, device, schedules, cards, click, set, run, holds } = await walk('8:21', '8:21');
+    const { to, device, schedules, cards, click, set, run, holds } = await walk('8:21', '8:22');
     let looks = 0;
     device.traits.before = ({ service }) => {
         if (service === 'readProperty' && looks++ === 0) throw Breakdown.silence();
@@ -276,11 +276,29 @@ it('a correction takes the place of the write that still waits for its look', as
 
     // The same value for another place is no second press.
     device.traits.delayMs = 800;
+    set({ timeValues: rows('8:23') });
     click();
     set({ objectInstance: 2 });
     click();
     await run(10_000);
     expect(holds(schedules[1])).toEqual(holds(schedules[0]));
+});
+
+it('a row that was removed for one place goes to no other, though a correction has taken the place of that write since', async () => {
+    const { device, schedules, cards, click, set, run, holds } = await walk('8:21 18:16', '8:21 18:16');
+    const before = holds(schedules[1]);
+    device.traits.delayMs = 800;
+    for (const [objectInstance, hours] of [
+        [1, '8:21'],
+        [2, '8:21 9:22'],
+        [1, '8:20'],
+    ] as const) {
+        set({ objectInstance, timeValues: rows(hours) });
+        click();
+    }
+    await run(10_000);
+    expect(holds(schedules[1])).toEqual(before);
+    expect(cards().find(({ changes }) => changes)?.changes).toEqual([expect.stringMatching('There now: .*18:00.*16')]);
 });
 
 it("what was sent to an object counts as known for as long as the page is open, though its card has made room for others'", async () => {
@@ -416,6 +434,16 @@ it("what a device has made of the page's value is no change of somebody else's",
     expect(site.asked('writeProperty')).toHaveLength(4);
 });
 
+it('a device that holds a write only a while after it has accepted it is asked about no more than others', async () => {
+    const { played, set, send } = await open('schedule 1', 'weekly-schedule', week(at(8, 21)));
+    const write = played.write.bind(played);
+    played.write = (...given) => void setTimeout(write, 1000, ...given);
+    for (const count of [1, 2, 3]) {
+        set({ timeValues: [row('8:00', '21'), ...Array.from({ length: count }, (_, index) => row(`${index + 9}:00`, '5'))] });
+        expect((await send(5000)).changes).toBeUndefined();
+    }
+});
+
 it('bits that the page has sent count as known without their "b"', async () => {
     const { set, send } = await open('event-enrollment 1', 'event-parameters', outOfRange(70));
     set({ algorithm: 'change-of-bitstring', bitmask: '11', alarmValues: '10, 01' });
@@ -497,6 +525,9 @@ it('whoever agrees to a loss agrees to no other that has come since', async () =
     expect(cards()[0]).toMatchObject({ status: 'failed', changes: ['There now: Monday, 18:00:00.00, Real (4), 16'] });
     await sendAgain();
     expect(holds(next.played)).toEqual(holds());
+    next.played.set('weekly-schedule', week(at(6, 20), at(18, 16)));
+    await sendAgain();
+    expect(holds(next.played), 'put back after it was accepted').toEqual(changed);
 });
 
 it('sends what the page held at the click, and nothing on the next network', async () => {

@@ -225,8 +225,8 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const { commandName, task, form } = replacement;
         const cardOf = ({ requestId }: Replacement) => tracker.FindEntry(requestId);
         // It takes the place of one that still waits for its look, and that would undo it.
-        const waiting = replacements.findIndex(other => IsSamePlace(other, replacement) && cardOf(other)?.isPreparing);
-        if (waiting >= 0) tracker.DropEntry(cardOf(replacements.splice(waiting, 1)[0]!)!);
+        const waiting = replacements.find(other => IsSamePlace(other, replacement) && cardOf(other)?.isPreparing);
+        if (waiting) tracker.DropEntry(cardOf(waiting)!);
         if (isUnseen) return write(replacement);
         announce(commandName, task, replacement);
         const { reply, entry } = await ask(commandName, HeldReadFor(task.parameters));
@@ -250,7 +250,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         DispatchTaskToBroker(commandName, task, replacement);
         const { reply } = await answerTo(tracker.FindEntry(requestId));
         if (!reply || reply.explanation) return;
-        replacement.taken = written;
+        Object.assign(replacement, { taken: written, seen: undefined });
         const read = await ask(commandName, HeldReadFor(task.parameters));
         if (read.entry) tracker.DropEntry(read.entry);
         replacement.taken = HeldLines(commandName, valueIn(read.reply)) ?? written;

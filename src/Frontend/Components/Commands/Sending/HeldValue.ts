@@ -195,11 +195,11 @@ export function Without(lines: readonly string[], others: readonly string[]): st
 export const IsSameValue = (one: readonly string[], other: readonly string[]): boolean =>
     one.length === other.length && Without(one, other).length === 0;
 
-/** What a device has made of a write counts as what was written: it may round, complete or drop a part of it. */
+/** What a device has made of a write counts as what was written: it may round, complete or drop a part of it, or hold it only later. */
 export function AsWritten(held: readonly string[], written: readonly string[], taken: readonly string[]): readonly string[] {
     const gone = Without(taken, held);
     const isRemade = Without(gone, written).length > 0;
-    return isRemade ? held : [...Without(written, gone), ...Without(held, taken)];
+    return isRemade ? held : [...Without(written, gone), ...Without(held, [...taken, ...written])];
 }
 
 /** What the form would change of the held value beyond what has been changed `before` it became the form. */

@@ -58,7 +58,7 @@ export interface Replacement {
     filledWith?: Lines;
     /** What the device has made of it, once it has accepted it. */
     taken?: Lines;
-    /** What stood there when it was held back: sent all the same, it may replace that. */
+    /** What stood there when it was held back: sent all the same, it may replace that, until the device has accepted it. */
     seen?: Lines;
 }
 
