@@ -35,6 +35,9 @@ export const DestinationText = (payload: TaskParameters): string => Labelled('to
 
 const OBJECT_STEMS = ['object', 'monitoredObject', 'eventObject'];
 
+export const ObjectName = (objectType: unknown, objectInstance: unknown): string =>
+    `${ObjectTypeTitle(Number(objectType))} ${textOf(objectInstance)}`;
+
 /** The object that a page's request is about; a list of properties names its own. */
 export function ObjectText({
     commandName,
@@ -42,13 +45,13 @@ export function ObjectText({
 }: Pick<CommandResultEntry, 'commandName' | 'formParameters'>): string {
     const page = GetBACnetCommandDefinition(commandName);
     const stem = page && OBJECT_STEMS.find(each => IsPresent(form[`${each}Instance`]) && ShowsObject(page, form, each));
-    return stem ? `${ObjectTypeTitle(Number(form[`${stem}Type`]))} ${textOf(form[`${stem}Instance`])}` : '';
+    return stem ? ObjectName(form[`${stem}Type`], form[`${stem}Instance`]) : '';
 }
 
 export function PropertyText({ objectType, objectInstance, propertyIdentifier, ...element }: PropertyElement): string {
     const property = GetFormattedPropertyName(propertyIdentifier) || `property ${propertyIdentifier}`;
     const index = element.usePropertyArrayIndex ? ` [${element.propertyArrayIndex}]` : '';
-    return `${ObjectTypeTitle(Number(objectType))} ${objectInstance}, ${property}${index}`;
+    return `${ObjectName(objectType, objectInstance)}, ${property}${index}`;
 }
 
 export function ElementText(element: PropertyElement): string {
