@@ -44,7 +44,7 @@ it.runIf(canIsolate)(
         await page.getByRole('row', { name: /Normal → High limit.*Exceeding value: 35.5; Status flags: in alarm/ }).waitFor();
         await press('Acknowledge…');
         await press(/^Send/);
-        await page.getByText('Refused', { exact: true }).waitFor();
+        await page.getByRole('article').getByText('Refused', { exact: true }).waitFor();
         await press('View in Activity Log');
         await page.getByRole('row', { name: /Error - Acknowledge Alarm: services, service request denied/ }).click();
         await page.getByRole('row', { name: /Confirmed Request - Acknowledge Alarm: analog input \(1\), high limit/ }).waitFor();
