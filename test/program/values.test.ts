@@ -178,7 +178,10 @@ it.runIf(canIsolate)('adds a date to a Calendar', async () => {
     await main.getByRole('textbox', { name: /date/i }).fill('*-01-01');
     await main.getByRole('button', { name: 'Send request' }).click();
     await until('the request', () => program.site.asked('addListElement').length > 0);
-    await main.getByRole('article').getByText(/Simple Ack/).waitFor();
+    await main
+        .getByRole('article')
+        .getByText(/Simple Ack/)
+        .waitFor();
     await closeCommands(program);
     await pane.locator('[data-property="23"]', { hasText: /\*-Dec-25.*\*-Jan-01/ }).waitFor();
 });
