@@ -14,6 +14,7 @@ import type { CommandExpectation, CommandForm } from '../../../Common/Commands';
 import { IsWriteAction } from '../../../Common/Commands/WriteActions';
 import { DescribeScCertificateFailure } from '../../../Common/Wording/SCCertificateFailure';
 import { useBrindorStore } from '../../../stores/Brindor';
+import { useRequestsOnShow } from '../../../stores/RequestsOnShow';
 import {
     BuildAutoReadParameters,
     ElementIdentity,
@@ -142,16 +143,15 @@ export function useCommandResults() {
         }
     }
 
-    /** The entry that tells of this request's failure: its own, or that of the failed write that it reads back. */
-    function EntryTelling({ networkKey, properties = [], _meta }: Partial<TaskParameters>): CommandResultEntry | undefined {
-        if (_meta?.requestId) return FindEntry(_meta.requestId);
-        return allEntries().find(entry => {
-            const wanted = awaitedFrom(networkKey, entry);
-            if (!wanted) return false;
+    /** Whoever is told that a write has failed learns nothing from its read-back, which fails right after it. */
+    function readsFailedWrite({ networkKey, properties = [], _meta }: Partial<TaskParameters>): boolean {
+        return allEntries().some(entry => {
+            const wanted = !_meta?.requestId && awaitedFrom(networkKey, entry);
             const hasFailed = entry.status === 'failed' || Boolean(entry.reply?.explanation);
-            return hasFailed && properties.some(element => wanted.has(ElementIdentity(element)));
+            return wanted && hasFailed && properties.some(element => wanted.has(ElementIdentity(element)));
         });
     }
+    useRequestsOnShow(readsFailedWrite);
 
     function HandleCommandResult(result: CommandResult): void {
         const { requestId, ok, outcome, invokeId, timeStamp } = result;
@@ -244,7 +244,6 @@ export function useCommandResults() {
         HandleCommandResult,
         GetEntriesForCommand,
         FindEntry,
-        EntryTelling,
         HasPending,
         LeaveNetwork,
         AwaitCheck,
