@@ -20,7 +20,8 @@ export function NetworkText(networkKey: string): string {
 
 /** Whom a request is for. A device that has a number is known by that alone, unless its address is asked for. */
 export function StationText({ networkKey, broadcast }: TaskParameters, withAddress = false): string {
-    const { physicalLayer, connectionString, destinationAddress, deviceInstance } = networkKeyDecoder.GetNetworkObject(networkKey);
+    const { physicalLayer, connectionString, destinationAddress, deviceInstance } =
+        networkKeyDecoder.GetNetworkObject(networkKey);
     if (!connectionString) return '';
     const connection = physicalLayer === NETWORK_TYPE_MSTP ? `MAC ${connectionString}` : connectionString;
     const device = deviceInstance === false ? '' : `device ${deviceInstance}`;
@@ -33,6 +34,12 @@ export function StationText({ networkKey, broadcast }: TaskParameters, withAddre
 }
 
 export const DestinationText = (payload: TaskParameters): string => Labelled('to', StationText(payload, true));
+
+/** What tells of a sent request where it went. */
+export const SentTo = ({ payload, target }: CommandResultEntry): TaskParameters => ({
+    ...payload,
+    networkKey: target || payload.networkKey,
+});
 
 const OBJECT_STEMS = ['object', 'monitoredObject', 'eventObject'];
 

@@ -23,6 +23,7 @@ import {
     PropertiesShowing,
     PropertyIdentity,
 } from './AutoRead';
+import { TargetKeyOf } from '../Sending/Target';
 import { AnsweredByBbmd, AwaitsBbmdReply } from './BbmdReplies';
 import type { CommandResultEntry } from './CommandResultEntry';
 import { ReadText } from './NewsText';
@@ -84,7 +85,7 @@ export function useCommandResults() {
             sentAt: before?.sentAt ?? new Date().toISOString(),
             status: 'pending',
             ...(before?.isOfFormerNetwork && { isOfFormerNetwork: true }),
-            ...(formParameters && { formParameters }),
+            ...(formParameters && { formParameters, target: TargetKeyOf(formParameters, undefined) }),
             ...(expectation?.kind && { expectation: { ...expectation } }),
             ...(elements.length > 1 && { elementReplies: elements.map(() => undefined) }),
             ...(CollectsReplies(action) && { replies: [] }),
