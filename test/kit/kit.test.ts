@@ -378,6 +378,22 @@ test('Escape takes held text back wherever the focus is, a field at a time, befo
     }
 });
 
+test('a drawer that opens by itself takes no press that was meant for the page', async () => {
+    const drawer = page.getByRole('complementary', { includeHidden: true });
+    const isOpen = () => page.getByText(/^Details of/).count();
+    const row = (await page.getByRole('grid', { name: 'Log' }).getByRole('row').nth(2).boundingBox())!;
+    const clickRow = () => page.mouse.click(page.viewportSize()!.width - 60, row.y + row.height / 2);
+    await button('Notify').click();
+    await clickRow();
+    await press('Escape');
+    expect([await isOpen(), await drawer.count()]).toEqual([1, 1]);
+    await eventually(() => drawer.getAttribute('inert')).toBe(null);
+    await clickRow();
+    expect(await isOpen()).toBe(1);
+    await press('Escape');
+    expect(await drawer.count()).toBe(0);
+});
+
 test('moving the mouse never changes what Enter takes', async () => {
     await button('Connect').click();
     const device = page.getByLabel('Device', { exact: true });

@@ -430,6 +430,11 @@ it('takes no date that BACnet has no year for', () => {
     expect(window.problem()).toBe('Fix invalid fields: Date');
 });
 
+it('never gives a bare number for a station of an MS/TP trunk', () => {
+    const texts = [ON_MSTP, '/MSTP/12/0'].map(networkKey => DestinationText({ networkKey }));
+    expect(texts).toEqual(['to device 3001 at MAC 12', 'to MAC 12']);
+});
+
 it.each([
     ['0/0A2F14010002', '0A2F14010002', 'MAC 0A2F14010002', '(address 0A2F14010002)'],
     ['7/18', '7 / 18', 'network 7 / 18', '(network 7, address 18)'],

@@ -47,6 +47,8 @@ export interface CommandResultEntry {
     isLate?: boolean;
     /** With its password, which a second send needs: mask it wherever it is shown. */
     payload: TaskParameters;
+    /** The key of the device that it was for, where that was known: the payload may hold the address alone. */
+    target?: string;
     formParameters?: CommandForm;
     /** The reply that decides the send. Of several requests: a refusal, else none until all are answered. */
     reply?: ReplyDetail;

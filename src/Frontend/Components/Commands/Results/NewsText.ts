@@ -3,7 +3,7 @@ import { Join, Plural } from '../../../Common/Wording/Words';
 import { ElementOf } from './AutoRead';
 import type { CommandResultEntry } from './CommandResultEntry';
 import { ExtractReadFileData, ExtractReplyTable, PropertyResultText } from './Extractors';
-import { ObjectName, ObjectText, PropertyText, StationText } from './RequestText';
+import { ObjectName, ObjectText, PropertyText, SentTo, StationText } from './RequestText';
 
 export const ReadText = (result: PropertyResult): string => `${PropertyText(ElementOf(result))} = ${PropertyResultText(result)}`;
 
@@ -24,7 +24,7 @@ function answerText({ reason, reply, readBack, replies, elementReplies, payload 
 export function NewsText(entry: CommandResultEntry): string {
     const [element, ...others] = entry.payload.properties ?? [];
     const object = element && others.length === 0 ? ObjectName(element.objectType, element.objectInstance) : ObjectText(entry);
-    const target = Join([object, StationText(entry.payload)]);
+    const target = Join([object, StationText(SentTo(entry))]);
     const answer = answerText(entry);
     const isNamed = object !== '' && answer.startsWith(`${object}, `);
     return Join([target && `(${target})`, isNamed ? answer.slice(object.length + 2) : answer], ' ');

@@ -1,4 +1,4 @@
-import { networkKeyDecoder } from '../../../../Common/NetworkKey';
+import { NETWORK_TYPE_MSTP, networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { GLOBAL_BROADCAST_NETWORK } from '../../../../Common/RequestEnvelope';
 import { IsPresent } from '../../../../Common/taskParameters';
 import type { PropertyElement, TaskParameters } from '../../../../Common/Tasks';
@@ -20,18 +20,26 @@ export function NetworkText(networkKey: string): string {
 
 /** Whom a request is for. A device that has a number is known by that alone, unless its address is asked for. */
 export function StationText({ networkKey, broadcast }: TaskParameters, withAddress = false): string {
-    const { connectionString, destinationAddress, deviceInstance } = networkKeyDecoder.GetNetworkObject(networkKey);
+    const { physicalLayer, connectionString, destinationAddress, deviceInstance } =
+        networkKeyDecoder.GetNetworkObject(networkKey);
     if (!connectionString) return '';
+    const connection = physicalLayer === NETWORK_TYPE_MSTP ? `MAC ${connectionString}` : connectionString;
     const device = deviceInstance === false ? '' : `device ${deviceInstance}`;
     if (device && !withAddress) return device;
     const network = NetworkText(networkKey);
     // By a hub the connection is the same for all of them.
     const address = (!broadcast && !network && destinationAddress) || '';
-    if (device) return Join([`${device} at ${connectionString}`, network || Labelled('MAC', address)]);
-    return Join([`${address && `${address} at `}${connectionString}`, network]);
+    if (device) return Join([`${device} at ${connection}`, network || Labelled('MAC', address)]);
+    return Join([`${address && `${address} at `}${connection}`, network]);
 }
 
 export const DestinationText = (payload: TaskParameters): string => Labelled('to', StationText(payload, true));
+
+/** What tells of a sent request where it went. */
+export const SentTo = ({ payload, target }: CommandResultEntry): TaskParameters => ({
+    ...payload,
+    networkKey: target || payload.networkKey,
+});
 
 const OBJECT_STEMS = ['object', 'monitoredObject', 'eventObject'];
 

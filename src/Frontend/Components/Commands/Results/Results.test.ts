@@ -14,6 +14,7 @@ import { EventNames } from '../../../bridge';
 import { FakeBridge } from '../../../bridge/testing';
 import { ClassifyOutcome } from '../../../Common/Commands';
 import { useBrindorStore } from '../../../stores/Brindor';
+import { IsRequestOnShow } from '../../../stores/RequestsOnShow';
 import type { CommandResultEntry } from './CommandResultEntry';
 import { ExtractReadFileData, ExtractReplyTable } from './Extractors';
 import { ToReplyRow } from './Replies';
@@ -194,6 +195,16 @@ describe('the read after a write', () => {
         result(TIMED_OUT);
         answer(98, askedAt);
         expect(entry.readBack).toEqual([expect.stringMatching(/= 98/)]);
+    });
+
+    it('tells nothing new when it fails after its write, wherever its user is by then', () => {
+        const { host, result } = Sent(WRITE, [write(1)]);
+        result();
+        vi.advanceTimersByTime(1000);
+        const isTold = () => IsRequestOnShow(host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH)[0]!.parameters);
+        const before = isTold();
+        result(TIMED_OUT);
+        expect([before, isTold()]).toEqual([false, true]);
     });
 
     it.each(['failed', 'closed', 'read'])('is left out: %s', why => {

@@ -14,6 +14,7 @@ import type { CommandExpectation, CommandForm } from '../../../Common/Commands';
 import { IsWriteAction } from '../../../Common/Commands/WriteActions';
 import { DescribeScCertificateFailure } from '../../../Common/Wording/SCCertificateFailure';
 import { useBrindorStore } from '../../../stores/Brindor';
+import { useRequestsOnShow } from '../../../stores/RequestsOnShow';
 import {
     BuildAutoReadParameters,
     ElementIdentity,
@@ -22,6 +23,7 @@ import {
     PropertiesShowing,
     PropertyIdentity,
 } from './AutoRead';
+import { TargetKeyOf } from '../Sending/Target';
 import { AnsweredByBbmd, AwaitsBbmdReply } from './BbmdReplies';
 import type { CommandResultEntry } from './CommandResultEntry';
 import { ReadText } from './NewsText';
@@ -83,7 +85,7 @@ export function useCommandResults() {
             sentAt: before?.sentAt ?? new Date().toISOString(),
             status: 'pending',
             ...(before?.isOfFormerNetwork && { isOfFormerNetwork: true }),
-            ...(formParameters && { formParameters }),
+            ...(formParameters && { formParameters, target: TargetKeyOf(formParameters, undefined) }),
             ...(expectation?.kind && { expectation: { ...expectation } }),
             ...(elements.length > 1 && { elementReplies: elements.map(() => undefined) }),
             ...(CollectsReplies(action) && { replies: [] }),
@@ -142,16 +144,15 @@ export function useCommandResults() {
         }
     }
 
-    /** The entry that tells of this request's failure: its own, or that of the failed write that it reads back. */
-    function EntryTelling({ networkKey, properties = [], _meta }: Partial<TaskParameters>): CommandResultEntry | undefined {
-        if (_meta?.requestId) return FindEntry(_meta.requestId);
-        return allEntries().find(entry => {
-            const wanted = awaitedFrom(networkKey, entry);
-            if (!wanted) return false;
+    /** Whoever is told that a write has failed learns nothing from its read-back, which fails right after it. */
+    function readsFailedWrite({ networkKey, properties = [], _meta }: Partial<TaskParameters>): boolean {
+        return allEntries().some(entry => {
+            const wanted = !_meta?.requestId && awaitedFrom(networkKey, entry);
             const hasFailed = entry.status === 'failed' || Boolean(entry.reply?.explanation);
-            return hasFailed && properties.some(element => wanted.has(ElementIdentity(element)));
+            return wanted && hasFailed && properties.some(element => wanted.has(ElementIdentity(element)));
         });
     }
+    useRequestsOnShow(readsFailedWrite);
 
     function HandleCommandResult(result: CommandResult): void {
         const { requestId, ok, outcome, invokeId, timeStamp } = result;
@@ -244,7 +245,6 @@ export function useCommandResults() {
         HandleCommandResult,
         GetEntriesForCommand,
         FindEntry,
-        EntryTelling,
         HasPending,
         LeaveNetwork,
         AwaitCheck,
