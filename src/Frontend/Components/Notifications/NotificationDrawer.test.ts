@@ -8,16 +8,24 @@ import NotificationIconCluster from './NotificationIconCluster.vue';
 
 enableAutoUnmount(afterEach);
 
-function open(records: Record<string, NotificationRecord>) {
+function open(records: Record<string, NotificationRecord>, highlightName?: string) {
     const host = FakeBridge();
     const notifications = shallowReactive(new Map(Object.entries(records)));
     const drawer = mount(NotificationDrawer, {
-        props: { notifications, isOpen: true, onRemove: name => notifications.delete(name) },
+        props: { notifications, isOpen: true, highlightName, onRemove: name => notifications.delete(name) },
     });
     const button = (text: string) => drawer.findAll('button').find(one => one.text().startsWith(text))!;
     const headings = () => drawer.findAll('.heading').map(one => one.text());
     return { host, notifications, drawer, button, headings };
 }
+
+it.each([
+    ['the bell', true, ''],
+    ['a failure', false, 'failure'],
+])('opened by %s, takes presses at once: %s', (_, takesPresses, highlightName) => {
+    const { drawer } = open({ failure: {} }, highlightName);
+    expect(drawer.get('aside').attributes('inert') === undefined).toBe(takesPresses);
+});
 
 it('lists the newest first, and counts and filters by severity', async () => {
     const { drawer, headings, notifications } = open({
