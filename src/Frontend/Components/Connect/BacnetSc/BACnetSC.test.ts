@@ -155,13 +155,16 @@ describe('the BACnet/SC settings', () => {
         expect(button('Test the connection').attributes('aria-busy')).not.toBe('true');
     });
 
-    it('keep the hub while its address is emptied, and hold Connect back meanwhile', async () => {
+    it('keep the hub while its address is mistyped or emptied, and hold Connect back meanwhile', async () => {
         await show({ secondaryHub: 'wss://10.0.0.6:4443' });
         const saved = () => host.savedSettings.network.BACnetSC;
         const fields = page.findAll('input').filter(({ element }) => element.value.startsWith('wss:'));
-        for (const field of fields) for (const text of ['w', '']) await field.setValue(text);
-        expect(button('Connect').attributes('disabled')).toBeDefined();
-        expect(saved()).toMatchObject({ primaryHub: block.primaryHub, secondaryHub: '' });
+        await fields[1]!.setValue('');
+        for (const text of ['10.0.0.9', '']) {
+            await fields[0]!.setValue(text);
+            expect(button('Connect').attributes('disabled')).toBeDefined();
+            expect(saved()).toMatchObject({ primaryHub: block.primaryHub, secondaryHub: '' });
+        }
         await fields[0]!.trigger('blur');
         expect(fields.map(({ element }) => element.value)).toEqual(['', '']);
         ApplicationSettings.settings.network.BACnetSC.primaryHub = 'wss://10.0.0.9:4443';
