@@ -82,6 +82,15 @@ async function open(object: string, property: string, held: Given, edit?: (value
         run: window.client.run,
         set: (fields: CommandForm) => Object.entries(fields).forEach(([field, value]) => SetField(field, value)),
         click: () => sending.SendForm(page.commandName, parameterState.value),
+        /** Another page at the same object, and back. */
+        async sendFrom(commandName: string, fields: CommandForm) {
+            sending.SendForm(commandName, {
+                ...parameterState.value,
+                ...BuildDefaultParametersForCommand(commandName),
+                ...fields,
+            });
+            await window.client.run(2000);
+        },
         leaveNetwork: tracker.LeaveNetwork,
         async send(ms = 2000) {
             sending.SendForm(page.commandName, parameterState.value);
@@ -231,6 +240,13 @@ it('the same change goes on at once to all places that hold the same, and a row 
     expect(await to(1, '6:1')).toBeUndefined();
     expect(await to(2, '6:1 12:5')).toEqual(['There now: 17:8']);
     expect(await to(5, '6:1 12:5')).toEqual(['There now: 6:2', 'There now: 18:9', 'Not there now: 6:1']);
+});
+
+it('what another page has sent in between changes nothing about that', async () => {
+    const { to, sendFrom } = await walk('6:1 18:9', '6:1 18:9');
+    expect(await to(1, '6:1 17:9')).toBeUndefined();
+    await sendFrom('SendWriteEffectivePeriod', { startDate: '2026-01-01', endDate: '2026-12-31' });
+    expect(await to(2, '6:1 17:9')).toBeUndefined();
 });
 
 it('what a write would change again that somebody has put back is asked for again', async () => {

@@ -235,7 +235,9 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         if (!cardOf(replacement)) return;
         if (task.parameters._meta?.sessionId !== NetworkSession.value)
             return giveUp(commandName, task, replacement, NETWORK_LEFT);
-        const objection = ObjectionTo(replacement, held, replacements.slice(replacements.indexOf(replacement) + 1));
+        const earlier = replacements.slice(replacements.indexOf(replacement) + 1);
+        const ofThisPage = earlier.filter(other => other.commandName === commandName);
+        const objection = ObjectionTo(replacement, held, ofThisPage);
         if (!objection) return write(replacement);
         const silence = held ? '' : reply?.explanation || entry?.reason;
         giveUp(commandName, task, replacement, objection.reason, silence);
