@@ -622,8 +622,13 @@ it('reads a device that is set to single reads singly, unless the page says othe
 
 it("answers for a request's failure only while its card is in sight", async () => {
     const { window, press, tasks } = Open('SendGetAlarmSummary');
+    const place = window.element as HTMLElement;
+    document.body.append(place);
     await press('Send request');
     const seen = [IsRequestOnShow(tasks()[0]?.parameters), IsRequestOnShow({ networkKey: DEVICE })];
+    place.style.display = 'none';
+    expect(IsRequestOnShow(tasks()[0]?.parameters), 'covered by another page').toBe(false);
+    place.style.display = '';
     await window.get('[type=search]').setValue('write group');
     expect(window.get('[role=status]').text()).toBe('1 command');
     await window.get('[type=search]').trigger('keydown.enter');
