@@ -8,7 +8,11 @@ import { logger, truncateForLog } from './DecodeLog';
 import type { InboundContext } from './InboundContext';
 import { ConnectionOf, IsServerAbort } from './PacketFacts';
 import type { ReadResults } from './ReadResults';
-import { BuildWritePropertyMultipleFailureBreakdown, ExtractFirstFailedWriteAttempt, UsesArrayIndex } from './WriteFailures';
+import {
+    BuildWritePropertyMultipleFailureBreakdown,
+    ExtractFirstFailedWriteAttempt,
+    UsesArrayIndex,
+} from '../../Common/WriteFailures';
 
 const OWN_ABORT_EXPLANATION =
     "This Brindor couldn't decode the device's reply, so its BACnet stack aborted it. The device may have sent a vendor-proprietary property the stack can't read yet.";

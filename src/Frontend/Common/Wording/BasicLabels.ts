@@ -49,6 +49,10 @@ export function PropertyLabel(node: MaybeNode): string {
 /** The word and the text, or nothing without a text. */
 export const Labelled = (word: string, text: string): string => (text ? Join([word, text], ' ') : '');
 
+/** Of a device behind a router; empty for the local network. */
+export const FormatDestination = (network: unknown, address: unknown): string =>
+    Number(network ?? 0) === 0 ? '' : [network, address].map(textOf).filter(Boolean).join(' / ');
+
 export const DateLabel = (node: MaybeNode): string => FormatBACnetDate(node).replace(/^Any /, 'any ');
 
 export const TimeLabel = (node: MaybeNode): string => (node?._hour === '255' && node._minute === '255' ? 'any time' : Text(node));

@@ -2,6 +2,7 @@ import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { NetworkOf } from '../../../../Common/Networks';
 import { OBJECT_TYPE } from '../../../../Enumerations/Identifiers';
 import { DestinationOf, type CommandForm } from '../../../Common/Commands';
+import { FormatDestination } from '../../../Common/Wording/BasicLabels';
 import { ObjectTypeTitle } from '../../../Common/Wording/PropertyNames';
 import { textOf } from '../../../Common/Wording/Words';
 import { IsSameDevice } from './Destination';
@@ -35,10 +36,6 @@ export function BuildContextOverrides(context: CommandForm = {}): CommandForm {
     };
     return Object.fromEntries(Object.entries(overrides).filter(([, value]) => value != null && value !== false));
 }
-
-/** Empty for the local network. */
-export const FormatDestination = (network: unknown, address: unknown): string =>
-    Number(network ?? 0) === 0 ? '' : [network, address].map(textOf).filter(Boolean).join(' / ');
 
 export const FormatObjectContext = (type: unknown, instance: unknown): string =>
     type == null || instance == null ? '' : `${ObjectTypeTitle(Number(type))} (${textOf(instance)})`;

@@ -3,6 +3,7 @@ import { OBJECT_TYPE } from '../../../../Enumerations/Identifiers';
 import type { FieldWidth, Option } from '../../../../PageCommon/Kit';
 import { BACnetEnumerations } from '../../../bridge';
 import type { CommandForm, FieldDefinition } from '../../../Common/Commands';
+import { FormatDestination } from '../../../Common/Wording/BasicLabels';
 import { FormatBACnetName } from '../../../Common/Wording/BACnetName';
 import { TypedAbbreviations } from '../../../Common/Wording/TreeNames';
 import { textOf } from '../../../Common/Wording/Words';
@@ -10,7 +11,6 @@ import { LocalDeviceInstances } from '../../../stores/Brindor';
 import { deviceTree } from '../../../stores/DeviceTreeDatabase';
 import { GetDiscoveredDevices, GetDiscoveredObjects } from '../../../stores/Discovered';
 import { DestinationKeyOf } from '../Pages/PageDestination';
-import { FormatDestination } from './Context';
 
 export const NumberedOption = (number: number | string, name: string): Option<string> => ({
     value: String(number),

@@ -2,8 +2,9 @@ import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { DescribeBroadcastDestination, GLOBAL_BROADCAST_NETWORK } from '../../../../Common/RequestEnvelope';
 import { IsPresent } from '../../../../Common/taskParameters';
 import { DestinationOf, GetCommandClause, KeyOf, SendsToOneDevice } from '../../../Common/Commands';
+import { FormatDestination } from '../../../Common/Wording/BasicLabels';
 import { textOf } from '../../../Common/Wording/Words';
-import { FormatDestination, WithoutEmptyChips, type Chip } from './Context';
+import { WithoutEmptyChips, type Chip } from './Context';
 import type { PageState } from './FieldRules';
 
 /** What the page says about its request. Where it goes is read from the key that it gets, never from the switches. */

@@ -17,7 +17,7 @@ import { deviceTree } from '../../../stores/DeviceTreeDatabase';
 import { propertyMap } from '../../../stores/PropertyMap';
 import { BuildNetworkKey } from '../Pages/PageDestination';
 import { BuildPayload } from '../Sending/CommandSending';
-import { DestinationText } from '../Results/RequestText';
+import { DestinationText } from '../../../Common/Wording/RequestText';
 import { ContextChips, type OpeningOptions } from './Context';
 import { BuildDefaultRow } from './DefaultForm';
 import { ListedDevices } from './FieldPresentation';

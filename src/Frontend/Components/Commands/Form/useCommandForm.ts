@@ -11,10 +11,11 @@ import {
     type CommandForm,
     type Destination,
 } from '../../../Common/Commands';
+import { FormatDestination } from '../../../Common/Wording/BasicLabels';
 import { textOf } from '../../../Common/Wording/Words';
 import { ActiveNetworkType, LocalDeviceInstances } from '../../../stores/Brindor';
 import { KEPT_VIEWS } from '../PageContract';
-import { BuildContextOverrides, FormatDestination, type OpeningOptions } from './Context';
+import { BuildContextOverrides, type OpeningOptions } from './Context';
 import { BuildDefaultParameterState } from './DefaultForm';
 import * as Destinations from './Destination';
 

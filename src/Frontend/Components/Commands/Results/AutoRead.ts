@@ -4,6 +4,8 @@ import type { PropertyResult } from '../../../../Common/Packet';
 import { TASK_PRIORITY } from '../../../../Common/TaskPriorities';
 import type { PropertyElement, TaskParameters } from '../../../../Common/Tasks';
 import { PROPERTY } from '../../../../Enumerations/Identifiers';
+import type { ReadValue } from './CommandResultEntry';
+import { PropertyResultText } from './Extractors';
 
 const AUTO_READ_PRIORITY = TASK_PRIORITY.REFRESH;
 
@@ -19,6 +21,11 @@ export const ElementOf = ({ object, property, arrayIndex }: PropertyResult): Pro
     propertyIdentifier: property,
     usePropertyArrayIndex: arrayIndex !== undefined,
     propertyArrayIndex: arrayIndex,
+});
+
+export const ToReadValue = (result: PropertyResult): ReadValue => ({
+    element: ElementOf(result),
+    value: PropertyResultText(result),
 });
 
 /** There is one hub at a time, which a request may name by its address or as the one we are at. */

@@ -2,7 +2,7 @@ import type { Outcome } from '../../../../Common/Outcomes';
 import type { BACnetJSONPacket } from '../../../../Common/Packet';
 import type { ProcedureStatus } from '../../../../Common/Records/Procedures';
 import type { TaskAction } from '../../../../Common/TaskActions';
-import type { TaskParameters } from '../../../../Common/Tasks';
+import type { PropertyElement, TaskParameters } from '../../../../Common/Tasks';
 import type { CommandExpectation, CommandForm } from '../../../Common/Commands';
 
 /** "ok" says that the request went out, not that the device took it. */
@@ -12,9 +12,16 @@ export interface ReplyDetail {
     summary: string;
     /** What an Error, Reject, Abort or NAK means; empty for any other reply. */
     explanation: string;
+    /** What it says of what was asked, in one line. */
+    answer?: string;
     decoded: BACnetJSONPacket;
     rawBytes: string;
     receivedAt: string;
+}
+
+export interface ReadValue {
+    element: PropertyElement;
+    value: string;
 }
 
 /** One answer to a broadcast. */
@@ -54,12 +61,15 @@ export interface CommandResultEntry {
     reply?: ReplyDetail;
     /** The latest reply to each of the payload's `properties`, where it has several: they may travel one by one. */
     elementReplies?: (ReplyDetail | undefined)[];
-    /** What the device held just after a write, a line for each property. */
-    readBack?: string[];
+    /** What the device held just after a write. */
+    readBack?: ReadValue[];
     replies?: ReplyRow[];
     /** For as long an answer is expected that nothing but its kind ties to the request. */
     listeningUntil?: number;
     /** How far a backup, a restore or a file transfer has got: its start is no more than accepted. */
     procedure?: ProcedureStatus;
+    /** It has failed after a part of it was done. What that has left on the device stands in `reason`. */
+    isHalfDone?: boolean;
     expectation?: CommandExpectation;
+    isTestStep?: boolean;
 }

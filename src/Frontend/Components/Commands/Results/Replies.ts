@@ -1,17 +1,27 @@
 import { networkKeyDecoder } from '../../../../Common/NetworkKey';
-import { ErrorOf, ListOf, Member, NetworkMessageOf, NumberOf, TextOf, type BACnetJSONPacket } from '../../../../Common/Packet';
+import {
+    ErrorOf,
+    ListOf,
+    Member,
+    NetworkMessageOf,
+    NumberOf,
+    PropertyResultsOf,
+    TextOf,
+    type BACnetJSONPacket,
+} from '../../../../Common/Packet';
 import type { ActivityLogMessage } from '../../../../Common/Records/Replies';
 import { DescribeBroadcastDestination } from '../../../../Common/RequestEnvelope';
 import type { TaskAction } from '../../../../Common/TaskActions';
-import type { PropertyElement } from '../../../../Common/Tasks';
+import type { PropertyElement, TaskParameters } from '../../../../Common/Tasks';
 import { BuildActivityLogInfo } from '../../../Common/Logs/PacketInfo';
-import { Labelled } from '../../../Common/Wording/BasicLabels';
+import { FormatDestination, Labelled } from '../../../Common/Wording/BasicLabels';
 import { TranslateAbortReason, TranslateError, TranslateRejectReason } from '../../../Common/Wording/GetErrorTranslation';
+import { SaysText } from '../../../Common/Wording/RequestSentences';
 import { Join } from '../../../Common/Wording/Words';
-import { FormatDestination } from '../Form/Context';
-import { ElementIdentity, IsSameStation } from './AutoRead';
+import { ElementIdentity, IsSameStation, ToReadValue } from './AutoRead';
 import { ExplainBbmdReply } from './BbmdReplies';
 import type { CommandResultEntry, ReplyDetail, ReplyRow } from './CommandResultEntry';
+import { ExtractReadFileData, ExtractReplyTable } from './Extractors';
 
 export const REPLY_WINDOW_MS = 10_000;
 export const MAX_REPLIES = 250;
@@ -66,9 +76,17 @@ export function ToReplyRow({ connectionString, networkKey, payload, timeStamp }:
     return { key: `${source}|${summary}`, source, summary, receivedAt: timeStamp };
 }
 
-export const ToReplyDetail = ({ payload, rawBytes, timeStamp }: ActivityLogMessage): ReplyDetail => ({
+/** A single value as it is, several as their number. */
+function answerOf({ BACnetPacket: packet }: BACnetJSONPacket, request: TaskParameters): string | undefined {
+    const [result, ...others] = PropertyResultsOf(packet);
+    if (result && others.length === 0) return SaysText([ToReadValue(result)]);
+    return (ExtractReplyTable(packet, request) ?? ExtractReadFileData(packet))?.caption;
+}
+
+const ToReplyDetail = ({ payload, rawBytes, timeStamp }: ActivityLogMessage, request: TaskParameters): ReplyDetail => ({
     summary: BuildActivityLogInfo(payload),
     explanation: ExplainReply(payload),
+    answer: answerOf(payload, request),
     decoded: payload,
     rawBytes,
     receivedAt: timeStamp,
@@ -79,7 +97,7 @@ const sameElement = (one: PropertyElement, other: PropertyElement) =>
 
 /** Files the reply under the elements that its request held, so that a later acknowledgement hides no earlier refusal. */
 export function AttachReply(entry: CommandResultEntry, message: ActivityLogMessage): void {
-    const reply = ToReplyDetail(message);
+    const reply = ToReplyDetail(message, entry.payload);
     if (!entry.elementReplies) return void (entry.reply = reply);
 
     const elements = entry.payload.properties ?? [];

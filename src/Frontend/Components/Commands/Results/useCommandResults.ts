@@ -12,7 +12,9 @@ import { SendReadProperty } from '../../../BACnetActions/Senders';
 import { EventNames, MessageChannels } from '../../../bridge';
 import type { CommandExpectation, CommandForm } from '../../../Common/Commands';
 import { IsWriteAction } from '../../../Common/Commands/WriteActions';
+import { StateOf } from '../../../Common/Wording/RequestStates';
 import { DescribeScCertificateFailure } from '../../../Common/Wording/SCCertificateFailure';
+import { useChangeToasts } from '../../../composables/useChangeToasts';
 import { useBrindorStore } from '../../../stores/Brindor';
 import { useRequestsOnShow } from '../../../stores/RequestsOnShow';
 import {
@@ -22,11 +24,12 @@ import {
     IsSameStation,
     PropertiesShowing,
     PropertyIdentity,
+    ToReadValue,
 } from './AutoRead';
+import { IsPreparation } from '../Sending/EnlargeArray';
 import { TargetKeyOf } from '../Sending/Target';
 import { AnsweredByBbmd, AwaitsBbmdReply } from './BbmdReplies';
 import type { CommandResultEntry } from './CommandResultEntry';
-import { ReadText } from './NewsText';
 import { AttachReply, CollectsReplies, IsExpectedReply, MAX_REPLIES, REPLY_WINDOW_MS, ToReplyRow } from './Replies';
 import { RefreshShownValue } from './RefreshShownValue';
 
@@ -140,7 +143,7 @@ export function useCommandResults() {
         for (const result of PropertyResultsOf(payload.BACnetPacket)) {
             const element = ElementOf(result);
             if (wanted.delete(ElementIdentity(element)) && !isOverwritten(entry, element))
-                entry.readBack = [...(entry.readBack ?? []), ReadText(result)];
+                entry.readBack = [...(entry.readBack ?? []), ToReadValue(result)];
         }
     }
 
@@ -148,11 +151,12 @@ export function useCommandResults() {
     function readsFailedWrite({ networkKey, properties = [], _meta }: Partial<TaskParameters>): boolean {
         return allEntries().some(entry => {
             const wanted = !_meta?.requestId && awaitedFrom(networkKey, entry);
-            const hasFailed = entry.status === 'failed' || Boolean(entry.reply?.explanation);
-            return wanted && hasFailed && properties.some(element => wanted.has(ElementIdentity(element)));
+            const { isDone = true } = StateOf(entry);
+            return wanted && isDone !== true && properties.some(element => wanted.has(ElementIdentity(element)));
         });
     }
     useRequestsOnShow(readsFailedWrite);
+    useChangeToasts(() => allEntries().filter(entry => !IsPreparation(entry)));
 
     function HandleCommandResult(result: CommandResult): void {
         const { requestId, ok, outcome, invokeId, timeStamp } = result;
@@ -169,6 +173,8 @@ export function useCommandResults() {
         const reason = explained(result, entry.payload);
         const status = ok ? 'ok' : 'failed';
         Object.assign(entry, { status, procedure: undefined, invokeId, outcome, reason, resolvedAt: timeStamp });
+        // A device that has answered the first look says by now whether it has carried the write out.
+        if (entry.readBack?.length && StateOf(entry).isDone === 'perhaps') scheduleReadBack(entry);
     }
 
     function HandleProgress({ requestId, status, reason, timeStamp }: ProcedureNews): void {

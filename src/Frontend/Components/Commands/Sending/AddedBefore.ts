@@ -1,10 +1,12 @@
 import type { TaskParameters } from '../../../../Common/Tasks';
 import { IsChecked, type CommandDefinition, type CommandForm } from '../../../Common/Commands';
+import { StateOf } from '../../../Common/Wording/RequestStates';
 import type { CommandResultEntry } from '../Results/CommandResultEntry';
 import { BuildPayload } from './CommandSending';
 import { ValueLines } from './HeldValue';
 import { IsSameTarget } from './ReplaceHeld';
 
+const MAY_STAY = "What you added before may be there already: look at the object's page before you add it again.";
 const STAYS = "What you added before stays, and this comes beside it. To correct that, use the object's page.";
 
 const adds = ({ name }: CommandDefinition, form: CommandForm | undefined) =>
@@ -17,12 +19,12 @@ const propertyOf = (parameters: TaskParameters) => ({ ...parameters, propertyArr
 export function DescribeAddedBefore(page: CommandDefinition, form: CommandForm, entries: readonly CommandResultEntry[]): string {
     if (!adds(page, form)) return '';
     const mayStand = entries.filter(
-        ({ formParameters, isOfFormerNetwork, status, reply }) =>
-            adds(page, formParameters) && !isOfFormerNetwork && status !== 'failed' && !reply?.explanation,
+        entry => adds(page, entry.formParameters) && !entry.isOfFormerNetwork && StateOf(entry).isDone !== false,
     );
     if (mayStand.length === 0) return '';
     const target = propertyOf(BuildPayload(page.name, form).parameters as TaskParameters);
     const latest = mayStand.find(({ payload }) => IsSameTarget(propertyOf(payload), target));
+    if (latest && StateOf(latest).isDone === 'perhaps') return MAY_STAY;
     const linesOf = (parameters: CommandForm = {}) => ValueLines(page.name, parameters).join('\n');
     return latest && linesOf(latest.formParameters) !== linesOf(form) ? STAYS : '';
 }

@@ -12,15 +12,13 @@ import {
     type CommandExpectation,
     type CommandForm,
 } from '../../../Common/Commands';
-import { emitter } from '../../../Common/EventBus';
 import { Join } from '../../../Common/Wording/Words';
 import { RecordOutboundRequest } from '../../../stores/ActivityLog';
 import { LocalDeviceInstances, NetworkSession } from '../../../stores/Brindor';
 import { NotificationsInstance } from '../../../stores/Notifications';
-import { IsRequestOnShow } from '../../../stores/RequestsOnShow';
 import type { CommandResultEntry, ReplyDetail } from '../Results/CommandResultEntry';
 import { RefreshShownValue } from '../Results/RefreshShownValue';
-import { ObjectText } from '../Results/RequestText';
+import { ObjectText } from '../../../Common/Wording/RequestText';
 import type { CommandResultsTracker } from '../Results/useCommandResults';
 import {
     EnlargingFor,
@@ -178,7 +176,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         fail(requestId, task.action, reason);
     }
 
-    /** What its user sent by a click must not fail unseen: the window may have been left since, or its page be at the next request. */
+    /** A notice stays for those who have missed the toast. */
     function giveUp(commandName: string, task: Task, sent: Sent, reason: string, detail = ''): void {
         const { requestId } = sent;
         end(commandName, task, sent, reason);
@@ -189,8 +187,6 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
             message: Join([reason, detail], ' '),
             isDismissable: true,
         });
-        if (!IsRequestOnShow({ _meta: { requestId } }))
-            emitter.emit('notifications:openDrawer', { filterType: 'all', highlightName: requestId });
     }
 
     async function addElement(commandName: string, task: Task, sent: Sent): Promise<void> {

@@ -1,4 +1,5 @@
 import { GetFieldDefinitionsForCommand, type CommandDefinition, type CommandForm } from '../../../Common/Commands';
+import { StateOf } from '../../../Common/Wording/RequestStates';
 import type { CommandResultsTracker } from '../Results/useCommandResults';
 
 /** Those of a week, an exception, a calendar or another list on a device: what takes long to type. */
@@ -17,9 +18,11 @@ export function DescribeUnsentRows(
     const rows = rowsOf(page, form);
     if (rows === rowsOf(page, opened)) return '';
     const isWritten = GetEntriesForCommand(page.name).some(
-        ({ status, isPreparing, reply, formParameters = {} }) =>
+        entry =>
             // What is still to be asked of the device may hold it back.
-            status !== 'failed' && !isPreparing && !reply?.explanation && rowsOf(page, formParameters) === rows,
+            [true, undefined].includes(StateOf(entry).isDone as true) &&
+            !entry.isPreparing &&
+            rowsOf(page, entry.formParameters ?? {}) === rows,
     );
     return isWritten ? '' : `${page.title} holds changed rows that were not written.`;
 }

@@ -2,7 +2,7 @@ import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import type { TaskParameters } from '../../../../Common/Tasks';
 import { GetBACnetCommandDefinition, StepParameters, type TestStep } from '../../../Common/Commands';
 import { Join } from '../../../Common/Wording/Words';
-import { DestinationText, ElementText, NetworkText, ObjectText } from '../Results/RequestText';
+import { DestinationText, ElementText, NetworkText, ObjectText } from '../../../Common/Wording/RequestText';
 
 const MAX_ROWS_SHOWN = 10;
 const MAX_TITLE_LENGTH = 160;

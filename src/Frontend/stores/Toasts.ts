@@ -1,10 +1,19 @@
 import { shallowReactive } from 'vue';
-import type { Toast } from '../../Common/Wording/WriteResultToast';
+import type { CommandResultEntry } from '../Components/Commands/Results/CommandResultEntry';
 
 export const TOAST_DURATION_MS = 4000;
 /** A failure has a reason to read. */
 export const TOAST_FAILURE_DURATION_MS = 8000;
-export const MAX_TOASTS = 5;
+/** So many stand beside each other, where nothing is pressed, typed into or read. */
+export const MAX_TOASTS = 3;
+
+/** What became of a request. Its text is made when it is drawn: an answer may still come. */
+export interface Toast {
+    /** The request's id. Showing a key that is up already replaces that toast. */
+    key: string;
+    request: CommandResultEntry;
+    isFailure: boolean;
+}
 
 /** Feedback that goes away by itself, oldest first. */
 export class ToastQueue {
@@ -37,7 +46,7 @@ export class ToastQueue {
         this.Pause(key);
         const toast = this.shown.get(key);
         if (!toast) return;
-        const duration = toast.type === 'danger' ? TOAST_FAILURE_DURATION_MS : TOAST_DURATION_MS;
+        const duration = toast.isFailure ? TOAST_FAILURE_DURATION_MS : TOAST_DURATION_MS;
         this.timers.set(
             key,
             setTimeout(() => this.Dismiss(key), duration),
@@ -48,3 +57,5 @@ export class ToastQueue {
         for (const { key } of this.items) this.Dismiss(key);
     }
 }
+
+export const Toasts = new ToastQueue();

@@ -1,13 +1,21 @@
-import { NETWORK_TYPE_MSTP, networkKeyDecoder } from '../../../../Common/NetworkKey';
-import { GLOBAL_BROADCAST_NETWORK } from '../../../../Common/RequestEnvelope';
-import { IsPresent } from '../../../../Common/taskParameters';
-import type { PropertyElement, TaskParameters } from '../../../../Common/Tasks';
-import { GetBACnetCommandDefinition, ShowsObject } from '../../../Common/Commands';
-import { Labelled } from '../../../Common/Wording/BasicLabels';
-import { GetFormattedPropertyName, ObjectTypeTitle } from '../../../Common/Wording/PropertyNames';
-import { Join, textOf } from '../../../Common/Wording/Words';
-import { FormatDestination } from '../Form/Context';
-import type { CommandResultEntry } from './CommandResultEntry';
+import { NETWORK_TYPE_MSTP, networkKeyDecoder } from '../../../Common/NetworkKey';
+import { Datatype } from '../../../Common/Packet';
+import { GLOBAL_BROADCAST_NETWORK } from '../../../Common/RequestEnvelope';
+import { IsPresent } from '../../../Common/taskParameters';
+import type { PropertyElement, TaskParameters } from '../../../Common/Tasks';
+import { isRecord } from '../../../Common/Unknown';
+import {
+    GetBACnetCommandDefinition,
+    GetFieldDefinitionsForCommand,
+    MatchesVisibleWhen,
+    ShowsObject,
+    type CommandForm,
+    type FieldDefinition,
+} from '../Commands';
+import { FormatDestination, Labelled } from './BasicLabels';
+import { GetFormattedPropertyName, ObjectTypeTitle } from './PropertyNames';
+import { Join, Preview, textOf } from './Words';
+import type { CommandResultEntry } from '../../Components/Commands/Results/CommandResultEntry';
 
 /** What a card says of its request: the form above it may have changed since. */
 
@@ -62,9 +70,52 @@ export function PropertyText({ objectType, objectInstance, propertyIdentifier, .
     return `${ObjectName(objectType, objectInstance)}, ${property}${index}`;
 }
 
-export function ElementText(element: PropertyElement): string {
-    const value = element.value === undefined ? '' : ` = ${textOf(element.value)}`;
-    return PropertyText(element) + value + (element.usePriority ? ` at priority ${textOf(element.priority)}` : '');
+function valueText({ value, dataType }: PropertyElement): string {
+    if (value === undefined) return '';
+    if (Number(dataType ?? -1) === Datatype.Null) return ' = Null';
+    return ` = ${isRecord(value) ? Join(Object.values(value), ' ') : textOf(value)}`;
+}
+
+export const ElementText = (element: PropertyElement): string =>
+    PropertyText(element) + valueText(element) + (element.usePriority ? ` at priority ${textOf(element.priority)}` : '');
+
+/** Of a list each value is known by its object, unless that stands there more than once. */
+export function NamesIn(elements: readonly PropertyElement[]): string[] {
+    const objects = elements.map(({ objectType, objectInstance }) => ObjectName(objectType, objectInstance));
+    return elements.map((element, at) =>
+        objects.indexOf(objects[at]!) === objects.lastIndexOf(objects[at]!)
+            ? objects[at]!
+            : ElementText({ ...element, value: undefined }),
+    );
+}
+
+const isDate = ({ pattern }: FieldDefinition) => pattern === 'date';
+
+/** The days that a schedule's or a calendar's page was about. */
+function datesOf({ commandName, formParameters: form = {} }: CommandResultEntry): string {
+    const fields = GetFieldDefinitionsForCommand(commandName).filter(({ visibleWhen }) => MatchesVisibleWhen(visibleWhen, form));
+    const rowsOf = (field: FieldDefinition) => (Array.isArray(form[field.key]) ? (form[field.key] as CommandForm[]) : []);
+    const dates = fields.flatMap(field =>
+        isDate(field)
+            ? textOf(form[field.key])
+            : (field.itemFields ?? []).filter(isDate).flatMap(({ key }) => rowsOf(field).map(row => textOf(row[key]))),
+    );
+    return Preview(dates.filter(Boolean));
+}
+
+/** What was sent, and to whom. */
+export function SentText(entry: CommandResultEntry): string {
+    const { properties = [], ...single } = entry.payload;
+    const [element, ...others] = properties;
+    const isTyped = !entry.formParameters && IsPresent(single.propertyIdentifier);
+    const what = element
+        ? others.length === 0
+            ? ElementText(element)
+            : Preview(NamesIn(properties))
+        : isTyped
+          ? ElementText(single as unknown as PropertyElement)
+          : Join([ObjectText(entry), datesOf(entry), FileText(single)]);
+    return Join([what, StationText(SentTo(entry))]);
 }
 
 const FILE_USES: Record<string, string> = { backup: 'Backup to', restore: 'Restore from' };

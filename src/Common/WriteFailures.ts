@@ -1,8 +1,8 @@
-import type { BACnetJSONPacket } from '../../Common/Packet';
-import { Member, NumberOf, ObjectIdOf } from '../../Common/Packet';
-import type { WriteResult } from '../../Common/Records/Replies';
-import { IsFlagSet } from '../../Common/taskParameters';
-import type { PropertyElement } from '../../Common/Tasks';
+import type { BACnetJSONPacket } from './Packet';
+import { Member, NumberOf, ObjectIdOf } from './Packet';
+import type { WriteResult } from './Records/Replies';
+import { IsFlagSet } from './taskParameters';
+import type { PropertyElement } from './Tasks';
 
 /** Which element of a WritePropertyMultiple has failed. */
 

@@ -1,0 +1,61 @@
+import { IsChange } from '../../../Common/ActionClassification';
+import type { CommandResultEntry, ReadValue } from '../../Components/Commands/Results/CommandResultEntry';
+import { IsWriteAction } from '../Commands/WriteActions';
+import { FatesOf, StateOf, type Fate, type RequestState } from './RequestStates';
+import { NamesIn, SentText, SentTo, StationText } from './RequestText';
+import { Join, Plural, Preview } from './Words';
+
+const MAY_BE_DONE = 'It may still have taken effect.';
+
+/** What a device holds. `values` belong to one request, which has named the object. */
+export function SaysText(values: readonly ReadValue[] = []): string {
+    const names = NamesIn(values.map(({ element }) => element));
+    const texts = values.map(({ value }, at) => (values.length > 1 ? `${names[at]} = ${value}` : value));
+    return texts.length > 0 ? `The device says ${Preview(texts)}.` : '';
+}
+
+function answerText({ reply, replies, elementReplies = [] }: CommandResultEntry): string {
+    if (replies) return Plural(replies.length, 'reply', 'replies');
+    return new Set(elementReplies).size > 1 ? Plural(elementReplies.length, 'answer') : (reply?.answer ?? '');
+}
+
+/** What has become of each value, in two halves: what is done or may be, and what isn't. */
+function partsOf(entry: CommandResultEntry): [string, string] {
+    const { properties = [] } = entry.payload;
+    const [names, fates] = [NamesIn(properties), FatesOf(entry)];
+    const done = IsWriteAction(entry.action) ? 'written' : 'read';
+    const those = (words: string, ...wanted: Fate[]) => {
+        const named = names.filter((_, at) => wanted.includes(fates[at]!));
+        return named.length > 0 ? `${words} ${done}: ${Preview(named)}` : '';
+    };
+    const device = StationText(SentTo(entry));
+    return [
+        Join([Join([those('Was', 'done'), those('May be', 'unknown')], '. '), device && `(${device})`], ' '),
+        those('Not', 'refused', 'untouched'),
+    ];
+}
+
+export interface Telling extends RequestState {
+    /** What was sent or, of a list that was carried out in part, what of it is done. */
+    sent: string;
+    /** What came of it: what the device says by now, or why not. */
+    news: string;
+    /** Of a change that may be done, though nothing says so. */
+    doubt?: string;
+}
+
+/** All that is said of a request, wherever that is. */
+export function TellingOf(entry: CommandResultEntry, now?: number): Telling {
+    const state = StateOf(entry, now);
+    const { isDone } = state;
+    const says = SaysText(entry.readBack);
+    const why = entry.reason || entry.reply?.explanation;
+    if (isDone === undefined) return { ...state, sent: SentText(entry), news: why ?? '' };
+    if (isDone === true) return { ...state, sent: SentText(entry), news: says || answerText(entry) };
+    if (isDone === 'partly' && !entry.isHalfDone) {
+        const [sent, rest] = partsOf(entry);
+        return { ...state, sent, news: Join([rest, why], '. ') };
+    }
+    const doubt = isDone === 'perhaps' && IsChange(entry) ? MAY_BE_DONE : '';
+    return { ...state, sent: SentText(entry), news: Join([doubt, says, why], ' '), doubt };
+}
