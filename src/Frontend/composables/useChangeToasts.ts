@@ -1,7 +1,7 @@
 import { watchEffect } from 'vue';
 import { IsChange } from '../../Common/ActionClassification';
-import { useClock } from '../../PageCommon/SharedClock';
-import { StateOf } from '../Common/Wording/RequestStates';
+import { AcquireClock, clockNow } from '../../PageCommon/SharedClock';
+import { IsListening, StateOf } from '../Common/Wording/RequestStates';
 import type { CommandResultEntry } from '../Components/Commands/Results/CommandResultEntry';
 import { Toasts } from '../stores/Toasts';
 
@@ -10,11 +10,13 @@ const isOfUser = (request: CommandResultEntry) => IsChange(request) && request.o
 
 /** Whoever has asked for a change is told that it isn't done, or may not be, wherever he is by then. */
 export function useChangeToasts(requests: () => readonly CommandResultEntry[]): void {
-    const now = useClock();
     const told = new WeakMap<CommandResultEntry, string>();
-    watchEffect(() => {
-        for (const request of requests().filter(isOfUser)) {
-            const { label, isDone = true } = StateOf(request, now.value);
+    watchEffect(onCleanup => {
+        const changes = requests().filter(isOfUser);
+        // Only time tells that no answer comes to these.
+        if (changes.some(request => IsListening(request, clockNow.value))) onCleanup(AcquireClock());
+        for (const request of changes) {
+            const { label, isDone = true } = StateOf(request, clockNow.value);
             if (isDone === true || told.get(request) === label) continue;
             told.set(request, label);
             Toasts.Show({ key: request.requestId, request, isFailure: true });

@@ -49,8 +49,8 @@ export function TellingOf(entry: CommandResultEntry, now?: number): Telling {
     const state = StateOf(entry, now);
     const { isDone } = state;
     const says = SaysText(entry.readBack);
-    const why = entry.reason || entry.reply?.explanation;
-    if (isDone === undefined) return { ...state, sent: SentText(entry), news: why ?? '' };
+    const why = Join([entry.reply?.explanation, entry.reason], ' ');
+    if (isDone === undefined) return { ...state, sent: SentText(entry), news: why };
     if (isDone === true) return { ...state, sent: SentText(entry), news: says || answerText(entry) };
     if (isDone === 'partly' && !entry.isHalfDone) {
         const [sent, rest] = partsOf(entry);

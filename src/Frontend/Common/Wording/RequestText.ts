@@ -73,7 +73,8 @@ export function PropertyText({ objectType, objectInstance, propertyIdentifier, .
 function valueText({ value, dataType }: PropertyElement): string {
     if (value === undefined) return '';
     if (Number(dataType ?? -1) === Datatype.Null) return ' = Null';
-    return ` = ${isRecord(value) ? Join(Object.values(value), ' ') : textOf(value)}`;
+    // A date with its time, or a date alone.
+    return ` = ${isRecord(value) ? textOf(value.value) || Join(Object.values(value), ' ') : textOf(value)}`;
 }
 
 export const ElementText = (element: PropertyElement): string =>

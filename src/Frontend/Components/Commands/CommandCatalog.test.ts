@@ -70,7 +70,7 @@ it('names the known device whose address it was opened with', async () => {
     expect(placeholder()).toBe('1200 (by its address)');
     const deletion = Open('SendDeleteObject', { objectType: 2, objectInstance: 5 });
     await deletion.press('Send request');
-    expect(deletion.window.get('.news').text()).toContain('(Analog Value 5, device 1200)');
+    expect(deletion.window.get('.news').text()).toContain('Analog Value 5, device 1200');
 
     // Two presses of Enter on the way to the other fields.
     deviceTree.InsertDevice('/IP/10.0.0.10:47808/0//1100', 1100);

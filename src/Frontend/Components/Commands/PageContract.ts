@@ -1,6 +1,6 @@
 import { watch } from 'vue';
 import type { TaskAction } from '../../../Common/TaskActions';
-import type { TaskParameters } from '../../../Common/Tasks';
+import type { Task, TaskParameters } from '../../../Common/Tasks';
 import type { CommandForm } from '../../Common/Commands';
 import type { DialogContext } from '../../stores/DialogRegistry';
 
@@ -17,6 +17,8 @@ export interface CommandPageProps {
     tellInUse: (isInUse: boolean) => void;
     /** As Ctrl+Enter does, with all that may hold the button back. */
     pressSend: () => void;
+    /** The requests of one press, for a page that builds its own. False: not all of them were taken. */
+    sendTasks: (tasks: readonly Task[]) => boolean;
     generateRequestId: () => string;
     /** Called right after each push, it gives the request its card. */
     registerSentRequest: (commandName: string, requestId: string, action: TaskAction, parameters: TaskParameters) => void;

@@ -1,11 +1,9 @@
 import { computed, ref, shallowRef, type Ref } from 'vue';
 import { DescribeBroadcastDestination, GetConfirmedApduMeta } from '../../../../Common/RequestEnvelope';
 import type { Task, ServiceMode } from '../../../../Common/Tasks';
-import { NOT_TAKEN } from '../../../BACnetActions/Senders';
 import { Plural } from '../../../Common/Wording/Words';
 import { useWarningOfLoss } from '../../../stores/DialogState';
 import { TellWhileInUse, type CommandPageProps } from '../PageContract';
-import { PushTask } from '../Sending/CommandSending';
 import { SEND_LOCK_MS, useSendLock } from '../Sending/useSendLock';
 import { BuildNetworkKey, DestinationKeyOf } from './PageDestination';
 import type { Listed, PropertyTarget } from './PropertyTarget';
@@ -17,7 +15,6 @@ const NO_ADDRESS =
 export function usePropertyList<Row extends PropertyTarget>(props: CommandPageProps, entry: Ref<PropertyTarget>) {
     const rows = shallowRef<Listed<Row>[]>([]);
     const serviceMode = ref<ServiceMode>('auto');
-    const sendError = ref('');
     const { locked, Run, Release } = useSendLock(SEND_LOCK_MS, () => [
         props.parameterState,
         serviceMode.value,
@@ -43,13 +40,10 @@ export function usePropertyList<Row extends PropertyTarget>(props: CommandPagePr
     /** Empty when the form names no address. */
     const keyOf = (row: PropertyTarget) => BuildNetworkKey(props.parameterState, row.objectType, row.objectInstance) ?? '';
 
-    function push({ action, parameters }: Task): boolean {
-        const _meta = { ...parameters._meta, ...GetConfirmedApduMeta(props.parameterState) };
-        const requestId = props.generateRequestId();
-        const { sent, isTaken } = PushTask(props.commandName, { action, parameters: { ...parameters, _meta } }, requestId);
-        if (isTaken) props.registerSentRequest(props.commandName, requestId, action, sent);
-        return isTaken;
-    }
+    const withApduMeta = ({ action, parameters }: Task): Task => ({
+        action,
+        parameters: { ...parameters, _meta: { ...parameters._meta, ...GetConfirmedApduMeta(props.parameterState) } },
+    });
 
     /** Why the sections above name no single device. */
     const destinationProblem = computed(() => {
@@ -59,11 +53,10 @@ export function usePropertyList<Row extends PropertyTarget>(props: CommandPagePr
 
     function Send(tasks: readonly Task[]): void {
         Run(() => {
-            sendError.value = tasks.every(push) ? '' : NOT_TAKEN;
-            if (sendError.value) Release();
-            else isUnsent = false;
+            if (props.sendTasks(tasks.map(withApduMeta))) isUnsent = false;
+            else Release();
         });
     }
 
-    return { rows, serviceMode, chosenMode, sendError, destinationProblem, locked, Append, keyOf, Send };
+    return { rows, serviceMode, chosenMode, destinationProblem, locked, Append, keyOf, Send };
 }

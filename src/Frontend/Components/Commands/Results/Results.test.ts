@@ -121,10 +121,10 @@ describe('an acknowledgement after the timeout', () => {
     it('takes the failure back, and the value is read again', () => {
         const { entry, result, reply, reads } = Sent(WRITE, [write(1)]);
         result();
-        vi.runAllTimers();
+        vi.advanceTimersByTime(60_000);
         result(TIMED_OUT);
         reply(ACK, [write(1)]);
-        vi.runAllTimers();
+        vi.advanceTimersByTime(60_000);
         expect(entry).toMatchObject({ status: 'ok', reason: undefined, isLate: true });
         expect(reads()).toHaveLength(2);
     });
@@ -162,7 +162,7 @@ describe('the read after a write', () => {
         const { result, reads } = Sent(WRITE, writes);
         result();
         result();
-        vi.runAllTimers();
+        vi.advanceTimersByTime(60_000);
         expect(reads()).toEqual([read]);
     });
 
@@ -194,7 +194,7 @@ describe('the read after a write', () => {
         vi.advanceTimersByTime(1000);
         result(TIMED_OUT);
         answer(98, askedAt);
-        expect(entry.readBack).toEqual([expect.stringMatching(/= 98/)]);
+        expect(entry.readBack).toMatchObject([{ value: '98.0' }]);
     });
 
     it('tells nothing new when it fails after its write, wherever its user is by then', () => {
@@ -211,7 +211,7 @@ describe('the read after a write', () => {
         const { result, reads, scope } = Sent(why === 'read' ? 'bacnetClient:SendReadProperty' : WRITE, [write(1)]);
         result(why === 'failed' ? 'Not connected.' : undefined);
         if (why === 'closed') scope.stop();
-        vi.runAllTimers();
+        vi.advanceTimersByTime(60_000);
         expect(reads()).toEqual([]);
     });
 });
@@ -283,7 +283,7 @@ it.each([
     result();
     entry.invokeId = undefined;
     const card = ShowCard(entry);
-    expect(card.text()).toMatch(/^Sent/);
+    expect(card.text()).toMatch(/^(Sent|Waiting for the reply…)/);
     if (answer) reply(Buffer.from(answer, 'hex'));
     await vi.advanceTimersByTimeAsync(12_000);
     expect(card.text()).toMatch(new RegExp(`^${status}`));

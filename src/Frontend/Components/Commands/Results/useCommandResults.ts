@@ -89,6 +89,7 @@ export function useCommandResults() {
             status: 'pending',
             ...(before?.isOfFormerNetwork && { isOfFormerNetwork: true }),
             ...(formParameters && { formParameters, target: TargetKeyOf(formParameters, undefined) }),
+            ...(expectation && { isTestStep: true }),
             ...(expectation?.kind && { expectation: { ...expectation } }),
             ...(elements.length > 1 && { elementReplies: elements.map(() => undefined) }),
             ...(CollectsReplies(action) && { replies: [] }),

@@ -206,13 +206,15 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         if (growing.get(array) === propertyArrayIndex) growing.delete(array);
         if (!reply) {
             const sizeNow = await readSize();
-            if (!sizeNow || IndexBehind(sizeNow) !== propertyArrayIndex + 1)
-                return giveUp(commandName, task, sent, MAY_BE_ENLARGED);
+            if (!sizeNow || IndexBehind(sizeNow) !== propertyArrayIndex + 1) {
+                giveUp(commandName, task, sent, MAY_BE_ENLARGED);
+                return void Object.assign(tracker.FindEntry(sent.requestId) ?? {}, { isHalfDone: true });
+            }
         }
         if (reply?.explanation && entry) tracker.DropEntry(entry);
         const written = await ask(commandName, write, { ...sent, form: { ...sent.form, propertyArrayIndex } });
         if (!written.entry || reply?.explanation) return;
-        if (written.reply?.explanation) written.entry.reason = STAYS_EMPTY;
+        if (written.reply?.explanation) Object.assign(written.entry, { reason: STAYS_EMPTY, isHalfDone: true });
         else if (!written.reply) written.entry.reason = `${written.entry.reason ?? ''} ${MAY_STAY_EMPTY}`.trim();
     }
 
@@ -283,12 +285,28 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         void replace(replacements[0]!);
     }
 
-    function SendTestStep({ commandName, action, payload, formParameters: form, expectation }: SendableStep): string {
+    /** Of one press, however many requests it takes. */
+    function SendTasks(commandName: string, tasks: readonly Task[]): boolean {
+        const sentAt = new Date().toISOString();
+        const entries = tasks.map(task => {
+            const sent = newlySent();
+            DispatchTaskToBroker(commandName, task, sent);
+            return Object.assign(tracker.FindEntry(sent.requestId)!, { sentAt });
+        });
+        return entries.every(({ status }) => status !== 'failed');
+    }
+
+    function resend(
+        { commandName, action, payload, formParameters: form }: SendableStep,
+        expectation?: CommandExpectation,
+    ): string {
         const requestId = tracker.GenerateRequestId();
         const task = (form && taskOf(commandName, form)) ?? { action, parameters: payload };
         send(commandName, task, { requestId, form, expectation });
         return requestId;
     }
+
+    const SendTestStep = (step: SendableStep): string => resend(step, step.expectation ?? { kind: '' });
 
     function Drop(requestId: string): void {
         dropped.add(requestId);
@@ -298,12 +316,12 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
     function SendAgainEntry({ changes, ...entry }: SendableStep & Pick<CommandResultEntry, 'requestId' | 'changes'>): void {
         const at = replacements.findIndex(({ requestId }) => requestId === entry.requestId);
         const before = replacements[at];
-        if (!before) return void SendTestStep({ ...entry, expectation: undefined });
+        if (!before) return void resend(entry);
         const again = { ...before, ...newlySent(before.form), taken: undefined };
         // The page may hold something else by now: this counts as sent when the first was.
         replacements.splice(at, 0, again);
         void replace(again, changes && !before.seen);
     }
 
-    return { SendForm, SendAgainEntry, SendTestStep, Drop };
+    return { SendForm, SendTasks, SendAgainEntry, SendTestStep, Drop };
 }
