@@ -1,4 +1,5 @@
 import { IsChange } from '../../../Common/ActionClassification';
+import { Capitalise } from '../../../Common/TextTransforms';
 import type { CommandResultEntry, ReadValue } from '../../Components/Commands/Results/CommandResultEntry';
 import { IsWriteAction } from '../Commands/WriteActions';
 import { FatesOf, StateOf, type Fate, type RequestState } from './RequestStates';
@@ -24,14 +25,14 @@ function partsOf(entry: CommandResultEntry): [string, string] {
     const { properties = [] } = entry.payload;
     const [names, fates] = [NamesIn(properties), FatesOf(entry)];
     const done = IsWriteAction(entry.action) ? 'written' : 'read';
-    const those = (words: string, ...wanted: Fate[]) => {
+    const those = (how: string, ...wanted: Fate[]) => {
         const named = names.filter((_, at) => wanted.includes(fates[at]!));
-        return named.length > 0 ? `${words} ${done}: ${Preview(named)}` : '';
+        return named.length > 0 ? `${Capitalise(`${how}${done}`)}: ${Preview(named)}` : '';
     };
     const device = StationText(SentTo(entry));
     return [
-        Join([Join([those('Was', 'done'), those('May be', 'unknown')], '. '), device && `(${device})`], ' '),
-        those('Not', 'refused', 'untouched'),
+        Join([Join([those('', 'done'), those('perhaps ', 'unknown')], '. '), device && `(${device})`], ' '),
+        those('not ', 'refused', 'untouched'),
     ];
 }
 

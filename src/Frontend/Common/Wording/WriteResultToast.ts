@@ -7,7 +7,7 @@ export function ToastText({ request, isFailure }: Toast, now: number): string {
     const { invokeId } = request;
     if (!isFailure) return invokeId === undefined ? 'Write sent.' : `Write sent (invoke ID ${invokeId}).`;
     const { label, sent, news } = TellingOf(request, now);
-    return `${Join([label, sent && `(${sent})`], ' ')}. ${news}`.trim();
+    return Join([Join([label, sent], ': '), news], '. ');
 }
 
 export function WriteFailedText({ outcome, reason }: CommandResult): string {
