@@ -63,7 +63,7 @@ it.each<[CommandExpectation, JudgedEntry, string]>([
     [{ kind: 'error', errorCode: 'unknown-object' }, unknownObject, 'Got Error (object / unknownObject)'],
     [{ kind: 'error', errorCode: 'timeout' }, unknownObject, 'Expected Error timeout; got Error (object / unknownObject)'],
     [{ kind: 'complex-ack' }, answeredWith({ units: new Refused(), description: new Refused() }), NO_VALUE],
-    [{ kind: 'complex-ack' }, answeredWith({ units: new Refused(), description: 'AHU' }), 'Got Complex-ACK'],
+    [{ kind: 'complex-ack' }, answeredWith({ units: new Refused(), description: 'AHU' }), 'Got Complex-ACK (1 value, 1 refused)'],
     [{ kind: 'simple-ack' }, answered(Buffer.from('810000060000', 'hex')), 'Got Simple-ACK'],
     [
         { kind: 'complex-ack' },
