@@ -138,6 +138,11 @@ it('runs a copy of the steps one by one, stops when told, and reports', async ()
     expect(state.drop.mock.calls).toEqual([['1'], ['3'], ['2']]);
 });
 
+it('tells in the report, wherever it names a device, that another one answered', () => {
+    const result = { verdict: 'pass', message: 'Got Simple-ACK', byAnother: true, evidence: { requestId: '1' } } as const;
+    expect(RunReport({ name: 'AHU', steps: [read] }, [result]).match(/Read \(another device answers.*?\)/g)).toHaveLength(2);
+});
+
 it.each([
     ['SendReadProperty', 'Stopped'],
     ['SendWriteProperty', 'Stopped. The device may have carried it out.'],
