@@ -1,9 +1,10 @@
 /** Who gets the steps of a saved test sequence, on the played devices' side. */
-import { flushPromises, mount } from '@vue/test-utils';
+import { DOMWrapper, flushPromises, mount } from '@vue/test-utils';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
 import CommandCatalog from '../../src/Frontend/Components/Commands/CommandCatalog.vue';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
+import { textOf } from '../../src/Platform/BACnetStack/Codec/CharacterSets';
 import { Analog, Breakdown, Refusal, type DeviceTraits } from '../site';
 import { StartMainData } from './MainData';
 
@@ -72,6 +73,7 @@ test('a run stops where another device has the address, and goes on only when to
     await press('Run');
     await press('Go on all the same');
     expect([written(), asks(), checks(2)]).toEqual([[1, 1, 3, 3, 1], false, 2]);
+    expect(text().match(/Another device answers/g)).toHaveLength(2);
     expect(headings()).toEqual([]);
 });
 
@@ -135,4 +137,33 @@ test('what waits behind a silent device for longer than its step is never sent, 
     expect(written()).toEqual(Array(10).fill(3));
     expect(text()).toContain('Not sent: It was given up before it was sent.');
     expect(text()).toContain('Not sent: it could not be checked whether its device still has the address.');
+});
+
+test('a step that expects its password to be refused is sent a wrong one, and needs no question', async () => {
+    const { run, site, client } = await start();
+    const { traits } = site.device(1);
+    traits.password = 'open sesame';
+    const restart = (expectation: object) => ({
+        ...{ commandName: 'SendReinitializeDevice', action: 'bacnetClient:SendReinitializeDevice', expectation },
+        payload: { networkKey: client.keyOf(1), reinitializedStateOfDevice: 1, password: '', _meta: { timeoutMs: 1000 } },
+    });
+    const refused = [{ kind: 'error', errorCode: 'password-failure' }, { kind: 'error' }].map(restart);
+    const passwords = () => site.asked('reinitializeDevice').map(({ request: { password } }) => textOf(password!));
+
+    const { text } = await run(...refused);
+    expect(text()).toContain('Last run: 2 passed, 0 failed');
+    expect(passwords()).toEqual(Array(2).fill(expect.stringMatching(/^.{20}$/)));
+
+    // The state that the device doesn't know is only looked at after the password.
+    await run(...refused, restart({ kind: 'error', errorCode: 'parameterOutOfRange' }), restart({ kind: 'simple-ack' }));
+    const form = new DOMWrapper(document.querySelector('[role=dialog] form')!);
+    expect(form.text()).toContain('Type the right ones');
+    await form.find('input').setValue(traits.password);
+    await form.trigger('submit');
+    await client.run(30_000);
+    expect(
+        passwords()
+            .slice(2)
+            .map(sent => sent === traits.password),
+    ).toEqual([false, false, true, true]);
 });

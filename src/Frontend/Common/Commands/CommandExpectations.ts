@@ -2,6 +2,7 @@
 import { IsUnanswered, type Outcome } from '../../../Common/Outcomes';
 import { ErrorOf, Member, PduOf, PropertyResultsOf, type BACnetPacket, type PacketNode } from '../../../Common/Packet';
 import { isRecord } from '../../../Common/Unknown';
+import { ValuesLabel } from '../Wording/SummaryPieces';
 
 export const EXPECTATION_KINDS = [
     { kind: '', label: 'No expectation' },
@@ -40,6 +41,8 @@ export interface StepOutcome {
     errorClass?: string;
     errorCode?: string;
     reason?: string;
+    /** What a read brought, where not all of it is values. */
+    mixed?: string;
     detail?: string;
 }
 
@@ -82,8 +85,13 @@ function classifyReply(decoded: unknown): StepOutcome {
     if (name === 'SimpleAckPDU') return { kind: 'simple-ack' };
     if (name === 'ComplexAckPDU') {
         // Each property has its own answer: without any value the read has failed.
-        const [first, ...others] = PropertyResultsOf(packet);
-        return first?.error && others.every(({ error }) => error) ? errorOutcome(first.error) : { kind: 'complex-ack' };
+        const results = PropertyResultsOf(packet);
+        const refused = results.filter(({ error }) => error);
+        if (refused.length === 0) return { kind: 'complex-ack' };
+        const values = results.length - refused.length;
+        return values === 0
+            ? errorOutcome(refused[0]?.error)
+            : { kind: 'complex-ack', mixed: ValuesLabel(values, refused.length) };
     }
     if (name === 'ErrorPDU') return errorOutcome(ErrorOf(packet));
     if (name === 'RejectPDU') return { kind: 'reject', reason: String(pdu?._rejectReason ?? '') };
@@ -117,8 +125,8 @@ export function ClassifyOutcome(entry: JudgedEntry | null | undefined, now = Dat
 
 const wordOf = (kind: string) => KIND_WORDS.get(kind) ?? kind;
 
-function describe({ kind, errorClass, errorCode, reason }: StepOutcome): string {
-    const details = [errorClass, errorCode, reason].filter(Boolean).join(' / ');
+function describe({ kind, errorClass, errorCode, reason, mixed }: StepOutcome): string {
+    const details = [errorClass, errorCode, reason, mixed].filter(Boolean).join(' / ');
     return details ? `${wordOf(kind)} (${details})` : wordOf(kind);
 }
 

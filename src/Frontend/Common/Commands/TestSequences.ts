@@ -22,7 +22,7 @@ export interface TestStep {
     commandName: string;
     title: string;
     action: string;
-    /** A `password` in it is empty, and says that one must be asked for before a run. */
+    /** A `password` in it is empty, and says that the request goes out with one. */
     payload: CommandForm;
     /** With these the request is built anew at each send, so that its clock values are fresh. */
     formParameters?: CommandForm;
@@ -49,8 +49,12 @@ export interface StepEvidence {
 export interface StepResult {
     verdict: StepVerdict;
     message: string;
+    /** Another device has the address of the one that the step was saved for. */
+    byAnother?: boolean;
     evidence?: StepEvidence;
 }
+
+export const ANOTHER_DEVICE = 'another device answers at this address';
 
 export const VERDICT_WORDS: Record<StepVerdict, string> = {
     pass: 'PASS',
@@ -120,10 +124,25 @@ export function StepParameters({ commandName, formParameters, payload }: Omit<Te
     return rebuilt?.canSend ? rebuilt.parameters : payload;
 }
 
-export const NeedsPassword = (step: TestStep): boolean => 'password' in step.payload;
+const hasPassword = ({ payload }: TestStep) => 'password' in payload;
+
+/**
+ * With the right one the device would carry out what it should refuse. Another error that is expected by name, such as that of a
+ * state it doesn't know, only comes after the right one.
+ */
+export function IsSentWrongPassword(step: TestStep): boolean {
+    const { kind, errorCode } = step.expectation ?? {};
+    return hasPassword(step) && kind === 'error' && (!errorCode || /password/i.test(errorCode));
+}
+
+/** It must be asked for before a run. */
+export const NeedsPassword = (step: TestStep): boolean => hasPassword(step) && !IsSentWrongPassword(step);
+
+/** Nobody's, and as long as one may be. */
+export const WrongPassword = (): string => crypto.randomUUID().slice(0, 20);
 
 export function WithPassword(step: TestStep, password: string): TestStep {
-    if (!NeedsPassword(step)) return step;
+    if (!hasPassword(step)) return step;
     const { payload, formParameters } = step;
     return {
         ...step,
@@ -221,14 +240,15 @@ export function RunReport(
     results: readonly StepResult[],
     ranAt: Date | number = Date.now(),
 ): string {
-    const rows = steps.map((step, index) => ({
-        step,
-        number: index + 1,
-        ...(results[index] ?? { verdict: 'waiting' as const, message: '' }),
-    }));
+    const rows = steps.map((step, index) => {
+        const result: StepResult = results[index] ?? { verdict: 'waiting', message: '' };
+        // The title names the device that had the address before.
+        const title = result.byAnother ? `${step.title} (${ANOTHER_DEVICE})` : step.title;
+        return { step, title, number: index + 1, ...result };
+    });
     const count = (verdict: StepVerdict) => rows.filter(row => row.verdict === verdict).length;
-    const evidence = rows.flatMap(({ step, number, evidence }) =>
-        evidence ? [`### ${number}. ${step.title}`, '', ...evidenceLines(evidence), ''] : [],
+    const evidence = rows.flatMap(({ title, number, evidence }) =>
+        evidence ? [`### ${number}. ${title}`, '', ...evidenceLines(evidence), ''] : [],
     );
     return [
         `# Test sequence: ${name}`,
@@ -240,8 +260,8 @@ export function RunReport(
         '| # | Step | Expected | Result | What came back |',
         '|---|---|---|---|---|',
         ...rows.map(
-            ({ step, number, verdict, message }) =>
-                `| ${[number, cell(step.title), cell(expected(step)), VERDICT_WORDS[verdict], cell(message)].join(' | ')} |`,
+            ({ step, title, number, verdict, message }) =>
+                `| ${[number, cell(title), cell(expected(step)), VERDICT_WORDS[verdict], cell(message)].join(' | ')} |`,
         ),
         ...(evidence.length > 0 ? ['', '## Evidence', '', ...evidence] : []),
         '',

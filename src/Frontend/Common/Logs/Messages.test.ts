@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { Decode, Frames, messageCases, utf8 } from '../../../../test/Packets';
+import { Decode, Frames, messageCases, Refused, utf8 } from '../../../../test/Packets';
 import type { BACnetPacket } from '../../../Common/Packet';
 import { BuildMessageDetailSections } from './ActivityLogDetails';
 import { BuildActivityLogInfo, ExtractDeviceIdFromPacket } from './PacketInfo';
@@ -41,6 +41,15 @@ it.each<[BACnetPacket, string]>([
     [
         Decode(Frames.ReadPropertyMultipleAck([[['device', 11], { 'object-name': 'a', description: 'b' }]])),
         'Complex Ack - Read Property Multiple: device (11), 2 values',
+    ],
+    [
+        Decode(
+            Frames.ReadPropertyMultipleAck([
+                [['device', 11], { description: new Refused() }],
+                [['analog-value', 1], { units: new Refused(), 'object-name': 'a' }],
+            ]),
+        ),
+        'Complex Ack - Read Property Multiple: 2 objects, 1 value, 2 refused',
     ],
     [
         Decode(Frames.Request('subscribeCov', { subscriberProcessIdentifier: 3, monitoredObjectIdentifier: analogValue })),

@@ -27,6 +27,7 @@ import {
     Some,
     SubscribeSummary,
     TextMessageSummary,
+    ValuesLabel,
     Words,
 } from './SummaryPieces';
 import { ValueLabel } from './ValueLabels';
@@ -51,13 +52,13 @@ const propertyValue = (body: PacketNode, whenEmpty = '') =>
         ' ',
     );
 
-/** Of the services that carry a list of objects, each with a list of its own. */
+/** Of the requests that name properties of several objects. */
 const multiple =
-    (objectsAt: [string, string], elementsAt: [string, string], singular: string, plural?: string): Builder =>
+    (objectsAt: [string, string], elementsAt: [string, string]): Builder =>
     body => {
         const objects = ListOf(body, ...objectsAt);
         const count = objects.reduce((sum, object) => sum + ListOf(object, ...elementsAt).length, 0);
-        return [ObjectsIn(objects), Plural(count, singular, plural)];
+        return [ObjectsIn(objects), Plural(count, 'property', 'properties')];
     };
 
 const ListElementSummary: Builder = body => [ObjectAndProperty(body), Some(Count(Member(body, 'ListOfElements')), 'element')];
@@ -114,15 +115,16 @@ const SUMMARY_BUILDERS: Record<string, Builder> = {
     ReadPropertyMultipleRequest: multiple(
         ['ListOfReadAccessSpecifications', 'ReadAccessSpecification'],
         ['ListOfPropertyReferences', 'PropertyReference'],
-        'property',
-        'properties',
     ),
-    ReadPropertyMultipleAck: multiple(['ListOfReadAccessResults', 'ReadAccessResult'], ['ListOfResults', 'ReadResult'], 'value'),
+    ReadPropertyMultipleAck(body) {
+        const objects = ListOf(body, 'ListOfReadAccessResults', 'ReadAccessResult');
+        const results = objects.flatMap(object => ListOf(object, 'ListOfResults', 'ReadResult'));
+        const refused = results.filter(result => Member(result, 'PropertyAccessError')).length;
+        return [ObjectsIn(objects), ValuesLabel(results.length - refused, refused)];
+    },
     WritePropertyMultipleRequest: multiple(
         ['ListOfWriteAccessSpecifications', 'WriteAccessSpecification'],
         ['ListOfProperties', 'PropertyValue'],
-        'property',
-        'properties',
     ),
     ReadRangeRequest: body => [
         ObjectAndProperty(body),

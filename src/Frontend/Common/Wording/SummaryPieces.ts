@@ -29,6 +29,10 @@ export const ObjectsIn = (nodes: PacketNode[], name?: string): string =>
 /** Nothing for none. */
 export const Some = (count: number, singular: string): string => (count ? Plural(count, singular) : '');
 
+/** Of a read that may have been refused for some of its properties. */
+export const ValuesLabel = (count: number, refused: number): string =>
+    Join([Plural(count, 'value'), refused > 0 ? `${refused} refused` : '']);
+
 export function RangeLabel(body: PacketNode): string {
     const [low, high] = [Value(body, 'DeviceInstanceRangeLowLimit'), Value(body, 'DeviceInstanceRangeHighLimit')];
     return low || high ? `devices ${low || 0} to ${high || 4194303}` : '';

@@ -63,7 +63,7 @@ it.each<[CommandExpectation, JudgedEntry, string]>([
     [{ kind: 'error', errorCode: 'unknown-object' }, unknownObject, 'Got Error (object / unknownObject)'],
     [{ kind: 'error', errorCode: 'timeout' }, unknownObject, 'Expected Error timeout; got Error (object / unknownObject)'],
     [{ kind: 'complex-ack' }, answeredWith({ units: new Refused(), description: new Refused() }), NO_VALUE],
-    [{ kind: 'complex-ack' }, answeredWith({ units: new Refused(), description: 'AHU' }), 'Got Complex-ACK'],
+    [{ kind: 'complex-ack' }, answeredWith({ units: new Refused(), description: 'AHU' }), 'Got Complex-ACK (1 value, 1 refused)'],
     [{ kind: 'simple-ack' }, answered(Buffer.from('810000060000', 'hex')), 'Got Simple-ACK'],
     [
         { kind: 'complex-ack' },
@@ -136,6 +136,11 @@ it('runs a copy of the steps one by one, stops when told, and reports', async ()
     expect(report).toContain('- Reply bytes: `0a 1b 2c`');
     // None of them may leave any more: the first would do so among the steps after it.
     expect(state.drop.mock.calls).toEqual([['1'], ['3'], ['2']]);
+});
+
+it('tells in the report, wherever it names a device, that another one answered', () => {
+    const result = { verdict: 'pass', message: 'Got Simple-ACK', byAnother: true, evidence: { requestId: '1' } } as const;
+    expect(RunReport({ name: 'AHU', steps: [read] }, [result]).match(/Read \(another device answers.*?\)/g)).toHaveLength(2);
 });
 
 it.each([

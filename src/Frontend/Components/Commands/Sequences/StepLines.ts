@@ -1,6 +1,6 @@
 import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import type { TaskParameters } from '../../../../Common/Tasks';
-import { GetBACnetCommandDefinition, StepParameters, type TestStep } from '../../../Common/Commands';
+import { GetBACnetCommandDefinition, IsSentWrongPassword, StepParameters, type TestStep } from '../../../Common/Commands';
 import { Join } from '../../../Common/Wording/Words';
 import { DestinationText, ElementText, NetworkText, ObjectText } from '../../../Common/Wording/RequestText';
 
@@ -44,5 +44,6 @@ export function StepLines(step: TestStep): string[] {
         typeof page?.sendWarning === 'function'
             ? page.sendWarning({ ...step.formParameters, ...parameters })
             : (page?.sendWarning ?? ''),
+        IsSentWrongPassword(step) ? 'Sent with a wrong password, which should be refused.' : '',
     ].filter(Boolean);
 }

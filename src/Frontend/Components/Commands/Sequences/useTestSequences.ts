@@ -8,6 +8,7 @@ import {
     ClassifyOutcome,
     CleanStep,
     EvaluateExpectation,
+    IsSentWrongPassword,
     IsStepAllowed,
     MAX_STEPS,
     NewSequenceId,
@@ -15,6 +16,7 @@ import {
     PlainCopy,
     ReadStep,
     WithPassword,
+    WrongPassword,
 } from '../../../Common/Commands';
 import type {
     CommandExpectation,
@@ -169,7 +171,8 @@ export function useTestSequences({ storage, dispatch, findEntry, drop, now = Dat
         if (!steps || run.running) return [];
         const results = reactive(steps.map((): StepResult => ({ verdict: 'waiting', message: '' })));
         Object.assign(run, { sequenceId, running: true, cancelled: false, ranAt: now(), steps, results });
-        const known = new Set<string>();
+        /** Whether another one answers in its place. */
+        const known = new Map<string, boolean>();
         try {
             for (const [index, step] of steps.entries()) {
                 if (run.cancelled) break;
@@ -178,7 +181,7 @@ export function useTestSequences({ storage, dispatch, findEntry, drop, now = Dat
                     results[index] = { verdict: 'pending', message: 'Checking the device' };
                     const found = await findAt(device, step);
                     if (found === 'another') {
-                        results[index] = { verdict: 'waiting', message: 'Another device answers at this address' };
+                        results[index] = { verdict: 'waiting', message: '', byAnother: true };
                         await askAbout(device);
                     } else if (run.cancelled) results[index] = { verdict: 'fail', message: STOPPED };
                     if (run.cancelled) break;
@@ -187,10 +190,12 @@ export function useTestSequences({ storage, dispatch, findEntry, drop, now = Dat
                         results[index] = { verdict: 'fail', message: UNCHECKED };
                         continue;
                     }
-                    known.add(device);
+                    known.set(device, found === 'another');
                 }
-                results[index] = { verdict: 'pending', message: 'Sending' };
-                results[index] = await runStep(WithPassword(step, passwordFor(step)));
+                const byAnother = known.get(device ?? '');
+                results[index] = { verdict: 'pending', message: 'Sending', byAnother };
+                const password = IsSentWrongPassword(step) ? WrongPassword() : passwordFor(step);
+                results[index] = { ...(await runStep(WithPassword(step, password))), byAnother };
             }
         } finally {
             // Nobody has waited for the answer to these: they may still wait for their turn, or be sent again.
