@@ -51,7 +51,7 @@ export function TellingOf(entry: CommandResultEntry, now?: number): Telling {
     const { isDone } = state;
     const says = SaysText(entry.readBack);
     const why = Join([entry.reply?.explanation, entry.reason], ' ');
-    if (isDone === undefined) return { ...state, sent: SentText(entry), news: why };
+    if (isDone === undefined) return { ...state, sent: SentText(entry), news: says || why };
     if (isDone === true) return { ...state, sent: SentText(entry), news: says || answerText(entry) };
     if (isDone === 'partly' && !entry.isHalfDone) {
         const [sent, rest] = partsOf(entry);

@@ -72,9 +72,11 @@ function nameOfState(entry: CommandResultEntry, now: number): keyof typeof STATE
     if (entry.changes) return 'notSent';
     const fates = new Set(FatesOf(entry));
     const isAll = (...wanted: Fate[]) => [...fates].every(fate => wanted.includes(fate));
+    if (fates.has('open')) {
+        if (status === 'pending') return 'sending';
+        return entry.invokeId === undefined && isAll('open') ? stateOfUnconfirmed(entry, now) : 'awaited';
+    }
     if (isAll('done')) return 'sent';
-    if (status === 'pending') return 'sending';
-    if (fates.has('open')) return entry.invokeId === undefined && isAll('open') ? stateOfUnconfirmed(entry, now) : 'awaited';
     const isRefused = Boolean(entry.reply?.explanation);
     if (isAll('refused', 'untouched')) {
         if (isRefused) return 'refused';

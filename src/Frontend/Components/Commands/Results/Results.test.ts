@@ -14,7 +14,9 @@ import { EventNames } from '../../../bridge';
 import { FakeBridge } from '../../../bridge/testing';
 import { ClassifyOutcome } from '../../../Common/Commands';
 import { useBrindorStore } from '../../../stores/Brindor';
+import { TellingOf } from '../../../Common/Wording/RequestSentences';
 import { IsRequestOnShow } from '../../../stores/RequestsOnShow';
+import { Toasts } from '../../../stores/Toasts';
 import type { CommandResultEntry } from './CommandResultEntry';
 import { ExtractReadFileData, ExtractReplyTable } from './Extractors';
 import { ToReplyRow } from './Replies';
@@ -33,7 +35,10 @@ const write = (objectInstance: number, priority = 8): PropertyElement => ({
 });
 
 beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+    Toasts.ClearAll();
+    vi.useRealTimers();
+});
 
 function Sent(action: TaskAction, properties?: PropertyElement[]) {
     const host = FakeBridge();
@@ -83,6 +88,73 @@ it('shows all that a write would undo whose user is asked to agree to it', () =>
     const changes = Array.from({ length: 70 }, (_, line) => `There now: ${line}`);
     const card = ShowCard(Object.assign(entry, { changes }));
     expect(card.findAll('li').map(line => line.text())).toEqual(expect.arrayContaining(changes));
+});
+
+const FAILED_TOGETHER = (instance: number) =>
+    Frames.Error('writePropertyMultiple', {
+        error: { errorClass: 2, errorCode: 40 },
+        firstFailedWriteAttempt: { objectIdentifier: { type: 1, instance }, propertyIdentifier: 85 },
+    });
+const [ONE, THREE] = [[write(1)], [write(1), write(2), write(3)]];
+
+describe('what is told of a write is what has happened on the device:', () => {
+    it.each<[string, PropertyElement[], (sent: ReturnType<typeof Sent>) => void, boolean | string | undefined, RegExp]>([
+        ['sent', ONE, ({ result }) => result(), undefined, /^Waiting.*= 1 at priority 8, device 1200.$/],
+        ['accepted', ONE, ({ reply }) => reply(ACK, ONE), true, /^Sent.*= 1 at priority 8, device 1200/],
+        ['refused', ONE, ({ reply }) => reply(DENIED, ONE), false, /^Refused.*read-only/],
+        ['unanswered', ONE, ({ result }) => result(TIMED_OUT), 'perhaps', /^No answer came.*It may still have taken effect/],
+        ['lost with the client', ONE, ({ result }) => result('Stopped.', 'lost'), 'perhaps', /^No answer came.*may still/],
+        ['without a turn', ONE, ({ result }) => result('No token.', 'noTurn'), false, /^Not sent.*No token/],
+        ['refused by a router', ONE, ({ result }) => result('No route.', 'undelivered'), false, /^Failed.*No route/],
+        [
+            'refused at the last of three',
+            THREE,
+            ({ reply }) => reply(FAILED_TOGETHER(3), THREE),
+            'partly',
+            /^Not all written\|Written: Analog Output 1, Analog Output 2 .*\|Not written: Analog Output 3. /,
+        ],
+        ['refused at the first of three', THREE, ({ reply }) => reply(FAILED_TOGETHER(1), THREE), false, /^Refused/],
+        [
+            'refused without a place',
+            THREE,
+            ({ reply }) => reply(FAILED_TOGETHER(9), THREE),
+            'partly',
+            /^Not all written\|Perhaps written: Analog Output 1, Analog Output 2, Analog Output 3/,
+        ],
+        [
+            'sent one by one, and answered in part',
+            THREE,
+            ({ reply, result }) => {
+                reply(ACK, [write(1)]);
+                reply(DENIED, [write(2)]);
+                result(TIMED_OUT);
+            },
+            'partly',
+            /^Not all written\|Written: Analog Output 1. Perhaps written: Analog Output 3 .*\|Not written: Analog Output 2/,
+        ],
+    ])('%s', (_, writes, happen, isDone, text) => {
+        const sent = Sent(WRITE, writes);
+        happen(sent);
+        const telling = TellingOf(sent.entry);
+        expect([telling.isDone, [telling.label, telling.sent, telling.news].join('|')]).toEqual([
+            isDone,
+            expect.stringMatching(text),
+        ]);
+    });
+
+    it('what its device says a moment later is told as that, and a toast tells of the missing answer', async () => {
+        const { entry, result, reply } = Sent(WRITE, ONE);
+        result();
+        vi.advanceTimersByTime(1000);
+        reply(Frames.ReadPropertyAck(['analog-output', 1], 'present-value', 80), undefined, undefined, new Date().toISOString());
+        await nextTick();
+        expect([TellingOf(entry).news, Toasts.items]).toEqual(['The device says 80.0.', []]);
+        result(TIMED_OUT);
+        await nextTick();
+        expect(Toasts.items.map(({ request }) => request)).toEqual([entry]);
+        reply(ACK, ONE);
+        expect(TellingOf(entry).label).toBe('Sent');
+    });
 });
 
 describe('writes that go out one by one', () => {

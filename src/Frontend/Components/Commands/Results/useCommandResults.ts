@@ -229,7 +229,7 @@ export function useCommandResults() {
         }
     }
 
-    const HasPending = () => allEntries().some(({ status }) => status === 'pending');
+    const HasPending = () => allEntries().some(isAwaited);
 
     const LeaveNetwork = () => allEntries().forEach(entry => (entry.isOfFormerNetwork = true));
 
