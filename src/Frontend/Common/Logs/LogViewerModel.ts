@@ -73,6 +73,7 @@ function named(value: number | undefined, table: string): string {
 function notificationText(event: LoggedNotification): string {
     const toState = named(event.toState, 'BACnetEventState');
     const parts = Join([
+        named(event.notifyType, 'BACnetNotifyType'),
         Labelled('device', textOf(event.initiatingDevice)),
         Join([named(event.eventObjectType, 'BACnetObjectType'), event.eventObjectInstance], ' '),
         named(event.eventType, 'BACnetEventType'),
