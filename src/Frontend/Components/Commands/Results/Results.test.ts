@@ -418,7 +418,7 @@ describe('the data of a reply', () => {
         [{ kind: 'failure', errorClass: 7, errorCode: 30 }, 'Failure: error class 7, error code 30 (timeout)'],
         [
             { kind: 'notification', ...event, notifyType: 2 },
-            'Event notification: ack-notification (2), device 7, analog-input (0) 1, out-of-range (5), to high-limit (3)',
+            'Ack-notification (2): device 7, analog-input (0) 1, out-of-range (5), to high-limit (3)',
         ],
     ])('names what a log noted in place of a value: %j', (datum, text) => {
         expect(logTable([datum], {})?.rows[0]).toContain(text);
