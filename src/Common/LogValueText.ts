@@ -3,11 +3,12 @@ import type { LoggedNotification, LogValue } from './Records/LogRecords';
 const joined = (parts: (string | false)[]) => parts.filter(Boolean).join(', ');
 
 function notificationText(value: LoggedNotification): string {
-    const { initiatingDevice, eventObjectType, eventObjectInstance, eventType, fromState, toState } = value;
+    const { initiatingDevice, eventObjectType, eventObjectInstance, eventType, notifyType, fromState, toState } = value;
     return `Event notification ${joined([
         initiatingDevice !== undefined && `from device ${initiatingDevice}`,
         eventObjectType !== undefined && `object ${eventObjectType}:${eventObjectInstance}`,
         eventType !== undefined && `event type ${eventType}`,
+        notifyType !== undefined && `notify type ${notifyType}`,
         toState !== undefined && (fromState === undefined ? `to state ${toState}` : `state ${fromState} to ${toState}`),
     ])}`.trimEnd();
 }

@@ -45,9 +45,7 @@ Physical Layer,Connection String,Destination Network,Destination Address,Device 
 
 it('writes Markdown in order, with a Device object once and two devices of one instance apart', async () => {
     const map: PropertyMapRecord = { ...site, '/MSTP/5/1000/0C/9': Named('Twin') };
-    const later = '2025-12-21T15:00:00.000Z';
-    map[`${DEVICE}/4/1`]![77]!.PropertyValue!.lastUpdated = later;
-    const [read, readLater] = [READ_AT, later].map(time => GetHumanReadableTimeFromIso(time, KeptLog().logger));
+    const read = GetHumanReadableTimeFromIso(READ_AT, KeptLog().logger);
     expect(await ReportText(MarkdownReportGenerator, map)).toBe(`# Quorvane BACnet Brindor Reports
 
 Report generated on 2025-12-21 18:12:05 +01:00 by Quorvane BACnet Brindor v1.2.3
@@ -57,24 +55,28 @@ Report generated on 2025-12-21 18:12:05 +01:00 by Quorvane BACnet Brindor v1.2.3
 ### Network: 0
 
 #### Device: 1234 Main Plant (Acme)
-- **Values read:** from ${read} to ${readLater}
+- **Values read:** ${read}
 - **Description (28):** new
 - **Object Name (77):** Main Plant
 - **Vendor Name (121):** Acme
 
 ##### Analog Input (1) - Zone Temp
+- **Values read:** ${read}
 - **Low Limit (59):** -20.0
 - **Object Name (77):** Zone Temp
 - **Units (117):** degreesCelsius
 
 ##### Analog Value (2) - Setpoint
+- **Values read:** ${read}
 - **COV Increment (22):** 0.5
 - **Object Name (77):** Setpoint
 
 ##### Binary Output (1) - Fan
+- **Values read:** ${read}
 - **Object Name (77):** Fan
 
 ##### Multi State Value (1) - Mode
+- **Values read:** ${read}
 - **Object Name (77):** Mode
 - **State Text (110):** Off | On
 
@@ -94,6 +96,28 @@ Report generated on 2025-12-21 18:12:05 +01:00 by Quorvane BACnet Brindor v1.2.3
 - **Object Name (77):** Twin
 
 End of Report`);
+});
+
+it('tells in Markdown when each object was read, and which of its values are older or newer', async () => {
+    const [polled, seconds] = ['2025-12-21T15:00:00.000Z', '2025-12-21T09:30:20.000Z'];
+    const [read, readLater] = [READ_AT, polled].map(time => GetHumanReadableTimeFromIso(time, KeptLog().logger));
+    const temperature = Entry('analog-input', { 'event-state': 0, 'object-name': 'Zone', 'present-value': 21, units: 62 });
+    temperature[77]!.PropertyValue!.lastUpdated = seconds;
+    temperature[85]!.PropertyValue!.lastUpdated = polled;
+    const device = Entry('device', { 'system-status': 0 });
+    device[112]!.PropertyValue!.lastUpdated = polled;
+    const text = await ReportText(MarkdownReportGenerator, { [DEVICE]: device, [`${DEVICE}/0/1`]: temperature });
+    expect(text).toContain(`#### Device: 1234
+- **Values read:** ${readLater}
+- **System Status (112):** operational
+
+##### Analog Input (1) - Zone
+- **Values read:** ${read}
+- **Event State (36):** normal
+- **Object Name (77):** Zone
+- **Present Value (85):** 21.0 *(read ${readLater})*
+- **Units (117):** degreesCelsius
+`);
 });
 
 it('lets no text of a device format the Markdown, add HTML or begin a line', async () => {

@@ -30,44 +30,42 @@ const MARKS = /[\\<[`*]|\b_+|_+\b|&(?=#?\w+;)/g;
 /** The text of a device, which must not format the report, put HTML or a picture into it, or begin a line of its own. */
 const plain = (text: string) => text.replace(/\r\n|[\r\n]/g, ' ').replace(MARKS, marks => marks.replace(/./g, '\\$&'));
 
-/** `labels` keeps what is worked out: a site has a million values of a few hundred properties. */
-function buildPropertyLines(properties: PropertyEntry, labels: Map<string, string>): string {
-    const keys = Object.keys(properties); // numbers come in ascending order by themselves
-    const lines = [...keys.filter(isNumber), ...keys.filter(key => !isNumber(key)).sort(compare)].flatMap(key => {
-        const text = extractStringValue(properties, key);
-        if (!labels.has(key)) labels.set(key, buildPropertyLabel(key));
-        return text ? `- **${labels.get(key)}:** ${plain(text)}` : [];
-    });
-    return lines.join('\n') || '- No readable property values were found.';
-}
+/** Values that were read within this of each other count as read together. */
+const TOGETHER_MS = 60_000;
 
-/** Some may be from hours ago, of a device that no longer answers. */
-function* readingTimes(device: ReportDevice, { logger }: ReportContext): Generator<string> {
-    let [oldest, newest] = ['', ''];
-    for (const { properties } of device.objects)
-        for (const { PropertyValue: value } of Object.values(properties)) {
-            const time = value?.lastUpdated; // all in UTC: their texts are in order
-            if (!time) continue;
-            if (!oldest || time < oldest) oldest = time;
-            if (time > newest) newest = time;
-        }
-    if (!oldest) return;
-    const [from, to] = [oldest, newest].map(time => GetHumanReadableTimeFromIso(time, logger));
-    yield `- **Values read:** ${from === to ? from : `from ${from} to ${to}`}`;
+/**
+ * An object tells when most of its values were read, and one that is older or newer tells its own time: some are polled, and others
+ * came with an I-Am. `labels` keeps what is worked out: a site has a million values of a few hundred properties.
+ */
+function* propertyLines(properties: PropertyEntry, { logger }: ReportContext, labels: Map<string, string>): Generator<string> {
+    const keys = Object.keys(properties); // numbers come in ascending order by themselves
+    const values = [...keys.filter(isNumber), ...keys.filter(key => !isNumber(key)).sort(compare)].flatMap(key => {
+        const text = extractStringValue(properties, key);
+        return text ? { key, text, time: properties[key]?.PropertyValue?.lastUpdated } : [];
+    });
+    if (values.length === 0) yield '- No readable property values were found.';
+    const times = values.flatMap(({ time }) => time ?? []).sort(); // all in UTC: their texts are in order
+    const usual = times[(times.length - 1) >> 1];
+    if (usual) yield `- **Values read:** ${GetHumanReadableTimeFromIso(usual, logger)}`;
+    for (const { key, text, time } of values) {
+        if (!labels.has(key)) labels.set(key, buildPropertyLabel(key));
+        const isApart = time && usual && Math.abs(Date.parse(time) - Date.parse(usual)) > TOGETHER_MS;
+        const own = isApart ? ` *(read ${GetHumanReadableTimeFromIso(time, logger)})*` : '';
+        yield `- **${labels.get(key)}:** ${plain(text)}${own}`;
+    }
 }
 
 function* deviceLines(device: ReportDevice, context: ReportContext, labels: Map<string, string>): Generator<string> {
     const { deviceName, vendorName } = context.deviceInfo ?? device;
     yield `\n#### Device: ${device.deviceInstance}${plain(deviceName && ` ${deviceName}`)}${plain(vendorName && ` (${vendorName})`)}`;
     if (device.destinationAddress) yield `- **SADR:** ${device.destinationAddress.toUpperCase()}`;
-    yield* readingTimes(device, context);
     const deviceObject = device.objects.find(IsDeviceObject);
-    if (deviceObject) yield buildPropertyLines(deviceObject.properties, labels);
+    if (deviceObject) yield* propertyLines(deviceObject.properties, context, labels);
     for (const object of device.objects) {
         if (object === deviceObject) continue;
         const name = extractStringValue(object.properties, PROPERTY_IDS.objectName);
         yield `\n##### ${nameIn('BACnetObjectType', object.objectType, 'Object')} (${object.objectInstance})${plain(name && ` - ${name}`)}`;
-        yield buildPropertyLines(object.properties, labels);
+        yield* propertyLines(object.properties, context, labels);
     }
 }
 

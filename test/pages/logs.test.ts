@@ -570,6 +570,22 @@ test.each([
     ).toEqual([1, 2, 3]);
 });
 
+test.each([
+    ['events', false],
+    ['alarms', true],
+])("a point's flood of %s pushes out its own only, though the alarms of others are acknowledged", async (_, ackRequired) => {
+    const { client, device } = await start();
+    const raise = (id: string, sequenceNumber: number, options: EventOptions) =>
+        RaiseEvent(device, id, 'high-limit', { to, unconfirmed: true, timestamp: { sequenceNumber }, ...options });
+    raise('analog-input 2', 0, { ackRequired: false, priority: 0 });
+    raise('analog-input 3', 1, { ackRequired: false });
+    raise('analog-input 3', 2, { ackRequired: false });
+    for (let number = 3; number < 620; number++) raise('analog-input 1', number, { ackRequired });
+    await client.run(2000);
+    const listed = GetEventNotifications().map(({ objectInstance, timeStamp }) => [objectInstance, timeStamp.sequenceNumber]);
+    expect([listed.length, listed[0], ...listed.slice(-4)]).toEqual([500, [1, 619], [1, 123], [3, 2], [3, 1], [2, 0]]);
+});
+
 test('a flood of alarms that all wait pushes out the oldest of the least urgent', async () => {
     const many = Array.from({ length: 503 }, (_, index) => Analog(`analog-input ${index + 1}`, `Sensor ${index}`, 35, 'percent'));
     const { client, device } = await start({ objects: many });

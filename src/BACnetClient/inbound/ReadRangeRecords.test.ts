@@ -31,8 +31,8 @@ it.each([
     [MULTIPLE, '1e 1c41ac0000 0901 2903 1f', '21.5, true, 3 (enumerated)'],
     [
         EVENT,
-        '1e 0901 1c020004d2 2c00000001 3e 1901 3f 6905 a900 b903 ce 5e 5f cf 1f',
-        'Event notification from device 1234, object 0:1, event type 5, state 0 to 3',
+        '1e 0901 1c020004d2 2c00000001 3e 1901 3f 6905 8902 a900 b903 ce 5e 5f cf 1f',
+        'Event notification from device 1234, object 0:1, event type 5, notify type 2, state 0 to 3',
     ],
 ])('reads from log %s the datum %s as the page words it: %s', (log, datum, text) => {
     const travelled = JSON.parse(JSON.stringify(DecodeReadRangeRecords(ack(log, record(datum))))) as ReadRangeRecords;

@@ -107,8 +107,9 @@ function ReadChoiceValue(tags: TagReader, base: number): LogValue {
     );
 }
 
-const notificationNumbers: Partial<Record<number, 'eventType' | 'fromState' | 'toState'>> = {
+const notificationNumbers: Partial<Record<number, 'eventType' | 'notifyType' | 'fromState' | 'toState'>> = {
     6: 'eventType',
+    8: 'notifyType',
     10: 'fromState',
     11: 'toState',
 };

@@ -9,6 +9,7 @@ export interface LoggedNotification {
     eventObjectType?: number;
     eventObjectInstance?: number;
     eventType?: number;
+    notifyType?: number;
     fromState?: number;
     toState?: number;
 }

@@ -104,17 +104,20 @@ function takeAnswerToAcknowledgement({ payload: { BACnetPacket: packet }, reques
 /** Priority 0 is the most urgent. */
 const urgencyOf = ({ priority }: Entry) => -(priority ?? Infinity);
 
-/** A flood of events must not push out an alarm that still waits, nor one of alarms an urgent one. */
+const objectOf = ({ networkKey, deviceInstance, objectType, objectInstance }: Entry) =>
+    [networkKey, deviceInstance, objectType, objectInstance].join('/');
+
+/** A flood from one object pushes out its own, and nothing an alarm that still waits. Of those the urgent ones are the last to go. */
 function withinLimit(list: Entry[]): Entry[] {
     if (list.length <= MAX_ENTRIES) return list;
+    const settled = list.filter(entry => !IsAwaitingAcknowledgement(entry));
     const lowest = Math.min(...list.map(urgencyOf));
-    const isSpare = [
-        ({ acknowledgement }: Entry) => acknowledgement === 'overtaken',
-        (entry: Entry) => !IsAwaitingAcknowledgement(entry),
-        (entry: Entry) => urgencyOf(entry) === lowest,
-    ];
-    const spare = isSpare.map(test => list.findLastIndex(test)).find(index => index >= 0)!;
-    return list.toSpliced(spare, 1);
+    const spare = settled.length > 0 ? settled : list.filter(entry => urgencyOf(entry) === lowest);
+    const counts = new Map<string, number>();
+    for (const object of spare.map(objectOf)) counts.set(object, (counts.get(object) ?? 0) + 1);
+    const most = Math.max(...counts.values());
+    const dropped = spare.findLast(entry => counts.get(objectOf(entry)) === most);
+    return list.filter(entry => entry !== dropped);
 }
 
 /** Of an object's alarms of one transition the device waits for the latest only. That may arrive before an older one. */

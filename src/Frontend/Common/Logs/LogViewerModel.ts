@@ -4,6 +4,7 @@ import { LogValueText } from '../../../Common/LogValueText';
 import { Member, type BACnetPacket } from '../../../Common/Packet';
 import type { LoggedNotification, LogRecord, LogValue, ReadRangeRecords } from '../../../Common/Records/LogRecords';
 import { STATUS_FLAGS } from '../../../Common/StatusFlags';
+import { Capitalise } from '../../../Common/TextTransforms';
 import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import { BACnetEnumerations } from '../../bridge';
 import { Labelled } from '../Wording/BasicLabels';
@@ -78,7 +79,7 @@ function notificationText(event: LoggedNotification): string {
         named(event.eventType, 'BACnetEventType'),
         toState && Join([named(event.fromState, 'BACnetEventState'), 'to', toState], ' '),
     ]);
-    return Join(['Event notification', parts], ': ');
+    return Join([Capitalise(named(event.notifyType, 'BACnetNotifyType')) || 'Event notification', parts], ': ');
 }
 
 export function ValueText(value: LogValue | undefined): string {

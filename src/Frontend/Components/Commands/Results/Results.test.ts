@@ -485,8 +485,14 @@ describe('the data of a reply', () => {
         );
     });
 
-    it('names the error that a log noted in place of a value', () => {
-        const rows = logTable([{ kind: 'failure', errorClass: 7, errorCode: 30 }], {})?.rows;
-        expect(rows?.[0]).toContain('Failure: error class 7, error code 30 (timeout)');
+    const event = { initiatingDevice: 7, eventObjectType: 0, eventObjectInstance: 1, eventType: 5, toState: 3 };
+    it.each([
+        [{ kind: 'failure', errorClass: 7, errorCode: 30 }, 'Failure: error class 7, error code 30 (timeout)'],
+        [
+            { kind: 'notification', ...event, notifyType: 2 },
+            'Ack-notification (2): device 7, analog-input (0) 1, out-of-range (5), to high-limit (3)',
+        ],
+    ])('names what a log noted in place of a value: %j', (datum, text) => {
+        expect(logTable([datum], {})?.rows[0]).toContain(text);
     });
 });
