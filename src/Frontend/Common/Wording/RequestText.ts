@@ -70,9 +70,13 @@ export function PropertyText({ objectType, objectInstance, propertyIdentifier, .
     return `${ObjectName(objectType, objectInstance)}, ${property}${index}`;
 }
 
-function valueText({ value, dataType }: PropertyElement): string {
+const isRelease = ({ dataType, usePriority }: PropertyElement) =>
+    Boolean(usePriority) && Number(dataType ?? -1) === Datatype.Null;
+
+function valueText(element: PropertyElement): string {
+    const { value } = element;
+    if (isRelease(element)) return ' released';
     if (value === undefined) return '';
-    if (Number(dataType ?? -1) === Datatype.Null) return ' = Null';
     // A date with its time, or a date alone.
     return ` = ${isRecord(value) ? textOf(value.value) || Join(Object.values(value), ' ') : textOf(value)}`;
 }
