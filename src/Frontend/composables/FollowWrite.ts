@@ -1,10 +1,11 @@
-import { effectScope, shallowReactive, watch } from 'vue';
+import { effectScope, shallowReactive } from 'vue';
 import type { TaskParameters } from '../../Common/Tasks';
 import { useChannel } from '../../PageCommon/useChannel';
 import { NOT_TAKEN, SendBACnetAction } from '../BACnetActions/Senders';
 import { EventNames, MessageChannels } from '../bridge';
 import { DescribeReply } from '../Common/Wording/ReplyText';
 import type { CommandResultEntry } from '../Components/Commands/Results/CommandResultEntry';
+import { useRequestsOnShow } from '../stores/RequestsOnShow';
 import { Toasts } from '../stores/Toasts';
 import { useChangeToasts } from './useChangeToasts';
 
@@ -34,11 +35,8 @@ export function SendFollowedWrite(parameters: TaskParameters, reference: string)
             if (message.requestId === requestId && message.direction === 'inbound') request.reply = DescribeReply(message);
         });
         useChangeToasts(() => [request]);
-        watch(
-            () => request.reply && request.outcome,
-            isOver => isOver && scope.stop(),
-            { flush: 'post' },
-        );
+        // Its toast tells that already, and the drawer would open over the controls that have sent it.
+        useRequestsOnShow(({ _meta }) => _meta?.requestId === requestId);
     });
     setTimeout(() => scope.stop(), FOLLOWED_MS);
 

@@ -9,7 +9,7 @@ import { AnsweredAt, FirstLeaf } from '../Common/Values/PropertyNodes';
 import { OutcomeText } from '../Common/Wording/RequestSentences';
 import { StateOf } from '../Common/Wording/RequestStates';
 import type { CommandResultEntry } from '../Components/Commands/Results/CommandResultEntry';
-import type { Mark } from '../Components/Renderers/LineRenderer';
+import type { Line } from '../Components/Renderers/LineRenderer';
 import { SendFollowedWrite } from './FollowWrite';
 
 export const PROPERTY_PRESENT_VALUE = PROPERTY.PRESENT_VALUE;
@@ -38,7 +38,7 @@ const slotsOf = (priorityArray: Node) =>
  * Then it may still say that a higher priority keeps the write from taking effect.
  */
 export function usePresentValueWrite(reference: string, presentValue: () => Node, priorityArray: () => Node) {
-    const status = shallowRef<{ text: string; mark: Mark }>();
+    const status = shallowRef<Exclude<Line, string>>();
     const request = shallowRef<CommandResultEntry>();
     let last: PresentValueWrite | undefined;
     let readBefore: string | undefined;
@@ -95,8 +95,10 @@ export function usePresentValueWrite(reference: string, presentValue: () => Node
             // Without a line the next question stands there.
             if (status.value) tell(ACCEPTED);
             timer = setTimeout(lookAgain, NEXT_ROUND_MS);
-        } else if (sent && isDone !== undefined)
-            status.value = { text: OutcomeText(sent), mark: tone === 'danger' ? 'error' : 'doubtful' };
+        } else if (sent && isDone !== undefined) {
+            const text = OutcomeText(sent);
+            status.value = { text, tip: text, mark: tone === 'danger' ? 'error' : 'doubtful' };
+        }
     });
     watch(
         () => [AnsweredAt(presentValue()), AnsweredAt(priorityArray())],

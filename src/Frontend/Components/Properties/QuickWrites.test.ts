@@ -200,7 +200,7 @@ it("names a commanded state by the object's own text", async () => {
 });
 
 describe('the line under a write', () => {
-    const lines = (pane: ReturnType<typeof OpenPane>) => pane.view.findAll('[role=status]').map(line => line.text());
+    const lines = (pane: ReturnType<typeof OpenPane>) => pane.view.findAll('[role=status]').flatMap(line => line.text() || []);
     const accepted = 'Accepted, not shown yet.';
 
     const Acknowledge = (pane: ReturnType<typeof OpenPane>) => Answer(pane, Frames.SimpleAck('writeProperty'));
