@@ -1,13 +1,13 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { effectScope } from 'vue';
-import type { CommandResult, TaskParameters } from '../../src/Common/Tasks';
+import type { TaskParameters } from '../../src/Common/Tasks';
 import { BuildDefaultParametersForCommand, type CommandForm } from '../../src/Frontend/Common/Commands';
 import { useCommandResults } from '../../src/Frontend/Components/Commands/Results/useCommandResults';
 import type { CommandResultEntry } from '../../src/Frontend/Components/Commands/Results/CommandResultEntry';
 import { CreateCommandSending } from '../../src/Frontend/Components/Commands/Sending/CommandSending';
-import { BuildWriteResultToast } from '../../src/Frontend/Common/Wording/WriteResultToast';
-import { useRequestOutcomes } from '../../src/Frontend/composables/useRequestOutcomes';
+import { OutcomeText } from '../../src/Frontend/Common/Wording/RequestSentences';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
+import { Toasts } from '../../src/Frontend/stores/Toasts';
 import { Breakdown, objectId, Refusal, Tagged } from '../site';
 import { StartMainData } from './MainData';
 
@@ -32,9 +32,7 @@ async function start() {
     };
     const played = site.device(7).object('schedule 1');
     const sending = CreateCommandSending(tracker);
-    const failures: CommandResult[] = [];
-    const successes: CommandResult[] = [];
-    scope.run(() => useRequestOutcomes(result => (result.ok ? successes : failures).push(result)));
+    const toasts = vi.spyOn(Toasts, 'Show').mockClear();
     async function cardsAfter(ms: number) {
         await window.client.run(ms);
         return tracker.GetEntriesForCommand(PAGE);
@@ -42,9 +40,7 @@ async function start() {
     return {
         site,
         played,
-        failures,
-        /** What its user is told of writes that have gone out. */
-        toasts: () => successes.flatMap(result => BuildWriteResultToast(result)?.message ?? []),
+        toasts: () => toasts.mock.calls.map(([{ request }]) => OutcomeText(request)),
         add(fields: CommandForm = {}, ms = 2000) {
             sending.SendForm(PAGE, { ...form, ...fields });
             return cardsAfter(ms);
@@ -112,7 +108,7 @@ test('an exception that cannot be written changes nothing on the device', async 
 });
 
 test('a device that keeps the size to itself and grows by the write is no failure', async () => {
-    const { site, played, failures, add, exceptions } = await start();
+    const { site, played, toasts, add, exceptions } = await start();
     site.device(7).traits.before = ({ service, request }) => {
         if (service !== 'writeProperty') return;
         if (request.propertyArrayIndex === 0) throw new Refusal('property', 'write-access-denied');
@@ -121,7 +117,7 @@ test('a device that keeps the size to itself and grows by the write is no failur
     const cards = await add();
     expect(exceptions()).toHaveLength(2);
     expect(cards.filter(({ reply }) => reply?.explanation)).toEqual([]);
-    expect([NotificationsInstance.length(), failures]).toEqual([0, []]);
+    expect([NotificationsInstance.length(), toasts()]).toEqual([0, []]);
 });
 
 test('a silent device is not said to have been sent anything but the question for its size', async () => {
@@ -131,10 +127,11 @@ test('a silent device is not said to have been sent anything but the question fo
     };
     const [card] = await add({}, 20_000);
     expect(card).toMatchObject({ status: 'failed', reason: expect.stringContaining('Nothing was written') });
-    expect([site.asked('writeProperty'), toasts()]).toEqual([[], []]);
+    const told = [expect.stringMatching(/^Not sent: Schedule 1, 2026-12-25, .*Nothing was written/)];
+    expect([site.asked('writeProperty'), toasts()]).toEqual([[], told]);
     site.device(7).traits.before = undefined;
     await add();
-    expect(toasts()).toEqual([expect.stringMatching(/^Write sent/), expect.stringMatching(/^Write sent/)]);
+    expect([site.asked('writeProperty').length, toasts()]).toEqual([2, told]);
 });
 
 test('a refused exception that is sent again is a new one again, and overwrites none', async () => {

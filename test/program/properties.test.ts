@@ -127,9 +127,30 @@ it.runIf(canIsolate)('writes and releases the object that was asked about, and s
         if (service === 'writeProperty') throw new Refusal('property', 'write-access-denied');
     };
     await press('Unoccupied');
-    const refusal = 'Write failed: The device refused it: Write Access Denied (40).';
+    const refusal = /^Refused \(Binary Value 1, Present Value = 0 at priority 16, device 1001\)\. Write Access Denied \(40\)/;
     await sees(program.main.locator('.k-toast', { hasText: refusal }), () => press('Write'));
-    await pane.getByText('Write failed').waitFor();
+    await pane.getByText(refusal).waitFor();
+
+    // Three at once cover nothing that is pressed or typed into, also in the smallest window.
+    await program.main.setViewportSize({ width: 1024, height: 640 });
+    const write = async () => {
+        await press('Unoccupied');
+        await press('Write');
+    };
+    await sees(program.main.locator('.k-toast').nth(2), async () => {
+        await write();
+        await write();
+    });
+    const covered = await program.main.evaluate(() => {
+        const controls = [...document.querySelectorAll('button, input')].filter(each => !each.closest('.k-toast, .k-scroll'));
+        const toasts = [...document.querySelectorAll('.k-toast')].map(toast => toast.getBoundingClientRect());
+        const isCovered = ({ x, y, right, bottom }: DOMRect) =>
+            toasts.some(toast => x < toast.right && right > toast.x && y < toast.bottom && bottom > toast.y);
+        return controls
+            .filter(each => each.checkVisibility() && isCovered(each.getBoundingClientRect()))
+            .map(each => each.outerHTML);
+    });
+    expect(covered).toEqual([]);
     expect(program.consoleProblems).toEqual([]);
 });
 

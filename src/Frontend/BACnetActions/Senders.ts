@@ -13,10 +13,8 @@ import {
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { EventNames, IsLogging, logger, MessageChannels, NetworkKeyDecoder } from '../bridge';
 import { MaskPasswords } from '../Common/Commands/MaskPasswords';
-import { IsWriteAction } from '../Common/Commands/WriteActions';
 import { NetworkSession } from '../stores/Brindor';
 import { DeviceReadMode } from '../stores/DeviceSettings';
-import { NoteSentWrite } from '../stores/SentWrites';
 
 /** The one door through which this window sends tasks to the client's queue. */
 
@@ -55,7 +53,6 @@ export function SendBACnetAction(action: Task['action'], given: TaskParameters, 
     const isBulk = Boolean(given._meta?.discoveryRunId) || IsBackgroundOrigin(given._meta?.origin);
     const level = isBulk ? 'silly' : 'debug';
     if (IsLogging(level)) logger[level](`Sending ${action}, Parameters: ${JSON.stringify(MaskPasswords(parameters))}`);
-    if (IsWriteAction(action)) NoteSentWrite(parameters);
     const sent = isBulk || parameters._meta?.sessionId !== undefined ? parameters : ForThisNetwork(parameters);
     return MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action, parameters: sent });
 }

@@ -8,7 +8,10 @@ import { Toasts } from '../stores/Toasts';
 /** An equal, newer one goes out in its place. A test step gives its own verdict, and a refusal may be just what it wants. */
 const isOfUser = (request: CommandResultEntry) => IsChange(request) && request.outcome !== 'replaced' && !request.isTestStep;
 
-/** Whoever has asked for a change is told that it isn't done, or may not be, wherever he is by then. */
+/**
+ * Whoever has asked for a change is told that it isn't done, or may not be, wherever he is by then. Should a reply still come, he is
+ * told that, too.
+ */
 export function useChangeToasts(requests: () => readonly CommandResultEntry[]): void {
     const told = new WeakMap<CommandResultEntry, string>();
     watchEffect(onCleanup => {
@@ -16,8 +19,9 @@ export function useChangeToasts(requests: () => readonly CommandResultEntry[]): 
         // Only time tells that no answer comes to these.
         if (changes.some(request => IsListening(request, clockNow.value))) onCleanup(AcquireClock());
         for (const request of changes) {
-            const { label, isDone = true } = StateOf(request, clockNow.value);
-            if (isDone === true || told.get(request) === label) continue;
+            const { label, isDone } = StateOf(request, clockNow.value);
+            const isNews = isDone === true ? told.has(request) : isDone !== undefined;
+            if (!isNews || told.get(request) === label) continue;
             told.set(request, label);
             Toasts.Show({ key: request.requestId, request, isFailure: true });
         }

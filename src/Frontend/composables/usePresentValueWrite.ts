@@ -1,26 +1,26 @@
 import { onScopeDispose, shallowRef, watch } from 'vue';
 import { Datatype, ListOf, NumberOf, ValueMember } from '../../Common/Packet';
 import type { PropertyNode } from '../../Common/Records/Properties';
+import type { PropertyElement } from '../../Common/Tasks';
 import { PROPERTY } from '../../Enumerations/Identifiers';
-import { useChannel } from '../../PageCommon/useChannel';
-import { SendBACnetAction } from '../BACnetActions/Senders';
-import { EventNames, MessageChannels, NetworkKeyDecoder } from '../bridge';
+import { NetworkKeyDecoder } from '../bridge';
 import { emitter } from '../Common/EventBus';
 import { AnsweredAt, FirstLeaf } from '../Common/Values/PropertyNodes';
-import { WriteFailedText } from '../Common/Wording/WriteResultToast';
-import { useRequestOutcomes } from './useRequestOutcomes';
+import { OutcomeText } from '../Common/Wording/RequestSentences';
+import { StateOf } from '../Common/Wording/RequestStates';
+import type { CommandResultEntry } from '../Components/Commands/Results/CommandResultEntry';
+import type { Line } from '../Components/Renderers/LineRenderer';
+import { SendFollowedWrite } from './FollowWrite';
 
 export const PROPERTY_PRESENT_VALUE = PROPERTY.PRESENT_VALUE;
 
 export interface PresentValueWrite {
     path: string;
-    requestId: string;
     /** Without one, Null is written: the priority is released. */
     value?: { datatype: number; number: number };
     /** None for an object that isn't commandable. */
     priority?: number;
     sentText: string;
-    unsentText: string;
 }
 
 type Node = PropertyNode | null | undefined;
@@ -38,13 +38,15 @@ const slotsOf = (priorityArray: Node) =>
  * Then it may still say that a higher priority keeps the write from taking effect.
  */
 export function usePresentValueWrite(reference: string, presentValue: () => Node, priorityArray: () => Node) {
-    const status = shallowRef<{ text: string; mark: 'muted' | 'error' }>();
+    const status = shallowRef<Exclude<Line, string>>();
+    const request = shallowRef<CommandResultEntry>();
     let last: PresentValueWrite | undefined;
     let readBefore: string | undefined;
-    let stage: 'sent' | 'accepted' | 'shown' = 'sent';
+    let wasShown = false;
     let timer: ReturnType<typeof setTimeout> | undefined;
 
     const tell = (text: string) => (status.value = { text, mark: 'muted' });
+    const state = () => request.value && StateOf(request.value);
     const decider = () => (last?.priority === undefined ? presentValue() : priorityArray());
 
     function isShown({ priority, value }: PresentValueWrite): boolean {
@@ -54,11 +56,11 @@ export function usePresentValueWrite(reference: string, presentValue: () => Node
         return value ? NumberOf(held?.node) === value.number : held?.name === 'Null';
     }
 
-    function push({ path, requestId, value, priority }: PresentValueWrite): boolean {
+    function elementOf({ path, value, priority }: PresentValueWrite): PropertyElement {
+        // A key without an object gives false for both, and the client refuses the write.
         const { objectType, objectInstance } = NetworkKeyDecoder.GetNetworkObject(path);
-        if (objectType === false || objectInstance === false) return false;
         const datatype = value?.datatype ?? Datatype.Null;
-        const element = {
+        return {
             objectType,
             objectInstance,
             propertyIdentifier: PROPERTY_PRESENT_VALUE,
@@ -69,44 +71,42 @@ export function usePresentValueWrite(reference: string, presentValue: () => Node
             value: String(value?.number ?? ''),
             usePriority: priority !== undefined,
             priority: priority ?? 0,
-        };
-        const parameters = { networkKey: path, properties: [element], _meta: { reference, requestId } };
-        return SendBACnetAction(EventNames.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY, parameters, reference);
+        } as PropertyElement;
     }
 
     function send(write: PresentValueWrite): void {
         clearTimeout(timer);
         last = write;
-        stage = 'sent';
+        wasShown = false;
         readBefore = AnsweredAt(decider());
-        if (push(write)) tell(write.sentText);
-        else status.value = { text: write.unsentText, mark: 'error' };
+        tell(write.sentText);
+        request.value = SendFollowedWrite({ networkKey: write.path, properties: [elementOf(write)] }, reference);
     }
 
     function lookAgain(): void {
-        if (stage !== 'accepted' || !status.value) return;
+        if (wasShown || !status.value) return;
         tell(`${ACCEPTED} Refresh to look again.`);
         emitter.emit('properties:readAgain');
     }
 
-    useRequestOutcomes(result => {
-        if (result.requestId === last?.requestId && !result.ok) status.value = { text: WriteFailedText(result), mark: 'error' };
-    });
-
-    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, ({ requestId, payload }) => {
-        // The answer to a resend tells nothing new.
-        if (!requestId || requestId !== last?.requestId || stage !== 'sent' || !payload.BACnetPacket.SimpleAckPDU) return;
-        stage = 'accepted';
-        // It may come after the timeout: then the write has not failed. Without a line the next question stands there.
-        if (status.value) tell(ACCEPTED);
-        timer = setTimeout(lookAgain, NEXT_ROUND_MS);
+    watch([request, () => state()?.label], ([sent]) => {
+        const { isDone, tone } = state() ?? {};
+        if (isDone === true) {
+            // Without a line the next question stands there.
+            if (status.value) tell(ACCEPTED);
+            timer = setTimeout(lookAgain, NEXT_ROUND_MS);
+        } else if (sent && isDone !== undefined) {
+            const text = OutcomeText(sent);
+            status.value = { text, tip: text, mark: tone === 'danger' ? 'error' : 'doubtful' };
+        }
     });
     watch(
         () => [AnsweredAt(presentValue()), AnsweredAt(priorityArray())],
         () => {
-            if (!last || stage === 'sent' || !status.value) return;
-            if (isShown(last)) stage = 'shown';
-            if (stage !== 'shown') return;
+            // Of one that wasn't answered the object itself may say that it has arrived.
+            if (!last || !state()?.isDone || !status.value) return;
+            wasShown ||= isShown(last);
+            if (!wasShown) return;
             const commanding = slotsOf(priorityArray()).findIndex(slot => (slot?.name ?? 'Null') !== 'Null') + 1;
             if (commanding > 0 && commanding < (last.priority ?? 0)) tell(`Priority ${commanding} still commands it.`);
             else status.value = undefined;

@@ -5,29 +5,38 @@ export const TOAST_DURATION_MS = 4000;
 /** A failure has a reason to read. */
 export const TOAST_FAILURE_DURATION_MS = 8000;
 /** So many stand beside each other, where nothing is pressed, typed into or read. */
-export const MAX_TOASTS = 3;
+const PLACES = [0, 1, 2];
 
 /** What became of a request. Its text is made when it is drawn: an answer may still come. */
 export interface Toast {
     /** The request's id. Showing a key that is up already replaces that toast. */
     key: string;
     request: CommandResultEntry;
+    /** Or the correction of one. */
     isFailure: boolean;
+}
+
+interface ShownToast extends Toast {
+    /** From the bell on. It keeps that, so that no click meets another toast. */
+    place: number;
 }
 
 /** Feedback that goes away by itself, oldest first. */
 export class ToastQueue {
-    private readonly shown = shallowReactive(new Map<string, Toast>());
+    private readonly shown = shallowReactive(new Map<string, ShownToast>());
     private readonly timers = new Map<string, ReturnType<typeof setTimeout>>();
 
-    get items(): Toast[] {
+    get items(): ShownToast[] {
         return [...this.shown.values()];
     }
 
+    /** In place of one with the same key or, without a free place, of the oldest that nobody points at. */
     Show(toast: Toast): void {
-        this.Dismiss(toast.key);
-        this.shown.set(toast.key, { ...toast });
-        for (const { key } of this.items.slice(0, -MAX_TOASTS)) this.Dismiss(key);
+        const free = PLACES.find(place => this.items.every(other => other.place !== place));
+        const oldest = this.items.find(({ key }) => this.timers.has(key)) ?? this.items[0];
+        const replaced = this.shown.get(toast.key) ?? (free === undefined ? oldest : undefined);
+        if (replaced) this.Dismiss(replaced.key);
+        this.shown.set(toast.key, { ...toast, place: replaced?.place ?? free ?? 0 });
         this.Resume(toast.key);
     }
 

@@ -48,7 +48,6 @@ export * from './DoubleClicks';
 export { KeepHeldTexts } from './HeldText';
 export * from './Keys';
 export * from './StrayKeys';
-export * from './ToastRoom';
 export * from './Tooltips';
 export * from './Types';
 export * from './useRowWindow';

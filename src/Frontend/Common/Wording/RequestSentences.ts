@@ -2,6 +2,7 @@ import { IsChange } from '../../../Common/ActionClassification';
 import { Capitalise } from '../../../Common/TextTransforms';
 import type { CommandResultEntry, ReadValue } from '../../Components/Commands/Results/CommandResultEntry';
 import { IsWriteAction } from '../Commands/WriteActions';
+import { RefusalName } from './ReplyText';
 import { FatesOf, StateOf, type Fate, type RequestState } from './RequestStates';
 import { NamesIn, SentText, SentTo, StationText } from './RequestText';
 import { Join, Plural, Preview } from './Words';
@@ -19,6 +20,9 @@ function answerText({ reply, replies, elementReplies = [] }: CommandResultEntry)
     if (replies) return Plural(replies.length, 'reply', 'replies');
     return new Set(elementReplies).size > 1 ? Plural(elementReplies.length, 'answer') : (reply?.answer ?? '');
 }
+
+const refusalOf = ({ reply }: CommandResultEntry) =>
+    reply?.explanation && Join([RefusalName(reply.decoded), reply.explanation], '. ');
 
 /** What has become of each value, in two halves: what is done or may be, and what isn't. */
 function partsOf(entry: CommandResultEntry): [string, string] {
@@ -50,7 +54,7 @@ export function TellingOf(entry: CommandResultEntry, now?: number): Telling {
     const state = StateOf(entry, now);
     const { isDone } = state;
     const says = SaysText(entry.readBack);
-    const why = Join([entry.reply?.explanation, entry.reason], ' ');
+    const why = Join([refusalOf(entry), entry.reason], ' ');
     if (isDone === undefined) return { ...state, sent: SentText(entry), news: says || why };
     if (isDone === true) return { ...state, sent: SentText(entry), news: says || answerText(entry) };
     if (isDone === 'partly' && !entry.isHalfDone) {
@@ -59,4 +63,10 @@ export function TellingOf(entry: CommandResultEntry, now?: number): Telling {
     }
     const doubt = isDone === 'perhaps' && IsChange(entry) ? MAY_BE_DONE : '';
     return { ...state, sent: SentText(entry), news: Join([doubt, says, why], ' '), doubt };
+}
+
+/** The same in one text, for where nothing else tells which request it was. */
+export function OutcomeText(entry: CommandResultEntry, now?: number): string {
+    const { label, sent, news } = TellingOf(entry, now);
+    return Join([Join([label, sent], ': '), news], '. ');
 }

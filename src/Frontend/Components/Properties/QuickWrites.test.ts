@@ -2,11 +2,12 @@ import { flushPromises, mount } from '@vue/test-utils';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { nextTick } from 'vue';
 import { any, Decode, Frames } from '../../../../test/Packets';
+import type { Outcome } from '../../../Common/Outcomes';
 import { KitSelect } from '../../../PageCommon/Kit';
 import { EventNames } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
 import { NetworkSession } from '../../stores/Brindor';
-import { NoteSentWrite } from '../../stores/SentWrites';
+import { Toasts } from '../../stores/Toasts';
 import ToastHost from '../Notifications/ToastHost.vue';
 import { TranslateError } from '../../Common/Wording/GetErrorTranslation';
 import { DEVICE, OpenPane } from './testing';
@@ -20,10 +21,22 @@ const states = { 'present-value': 1, 'number-of-states': 4, 'state-text': ['Off'
 const written = (pane: ReturnType<typeof OpenPane>) =>
     pane.tasks().map(({ parameters }) => ({ key: parameters.networkKey, ...parameters.properties?.[0] }));
 
+/** The device's reply to each write so far. */
+function Answer(pane: ReturnType<typeof OpenPane>, frame: Uint8Array): Promise<void> {
+    for (const { parameters } of pane.tasks())
+        pane.host.deliver(EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, {
+            ...{ direction: 'inbound', connectionString: '10.0.0.5:47808', networkType: 'IP', rawBytes: '', timeStamp: '' },
+            requestId: parameters._meta!.requestId,
+            payload: { BACnetPacket: Decode(frame) },
+        });
+    return nextTick();
+}
+
 function OpenToasts() {
+    Toasts.ClearAll();
     const toasts = mount(ToastHost);
     onTestFinished(() => toasts.unmount());
-    return { toasts, texts: () => toasts.findAll('.k-toast').map(toast => toast.text().replace(/ View log$/, '')) };
+    return { toasts, texts: () => toasts.findAll('.k-toast').map(toast => toast.text()) };
 }
 
 it.each([
@@ -187,18 +200,10 @@ it("names a commanded state by the object's own text", async () => {
 });
 
 describe('the line under a write', () => {
-    const lines = (pane: ReturnType<typeof OpenPane>) => pane.view.findAll('[role=status]').map(line => line.text());
+    const lines = (pane: ReturnType<typeof OpenPane>) => pane.view.findAll('[role=status]').flatMap(line => line.text() || []);
     const accepted = 'Accepted, not shown yet.';
 
-    function Acknowledge(pane: ReturnType<typeof OpenPane>): Promise<void> {
-        for (const { parameters } of pane.tasks())
-            pane.host.deliver(EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, {
-                ...{ direction: 'inbound', connectionString: '10.0.0.5:47808', networkType: 'IP', rawBytes: '', timeStamp: '' },
-                requestId: parameters._meta!.requestId,
-                payload: { BACnetPacket: Decode(Frames.SimpleAck('writeProperty')) },
-            });
-        return nextTick();
-    }
+    const Acknowledge = (pane: ReturnType<typeof OpenPane>) => Answer(pane, Frames.SimpleAck('writeProperty'));
 
     beforeEach(() => void vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] }));
 
@@ -222,7 +227,7 @@ describe('the line under a write', () => {
         const timeout = { ok: false, outcome: 'unanswered', reason: 'Timed out.', action, timeStamp: '' } as const;
         pane.host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, { requestId: late._meta!.requestId!, ...timeout });
         await nextTick();
-        expect(lines(pane).join()).toContain('Write failed: Timed out. It may still have taken effect');
+        expect(lines(pane).join()).toMatch(/No answer came: .* at priority 16, .* It may still have taken effect\. Timed out/);
         await Acknowledge(pane);
         expect(lines(pane)).toEqual([accepted, accepted]);
         await vi.advanceTimersByTimeAsync(1000);
@@ -254,93 +259,65 @@ describe('the line under a write', () => {
     });
 });
 
-it('never leaves "sent" standing for a write that the device refused', async () => {
-    const pane = OpenPane();
-    const { texts } = OpenToasts();
-    await pane.show(['binary-value', 1], commandable);
-    await pane.press('Off');
-    await pane.press('Write');
-    const task = pane.tasks()[0]!;
-    const requestId = task.parameters._meta!.requestId!;
-    pane.host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, {
-        requestId,
-        ok: true,
-        outcome: 'sent',
-        invokeId: 0,
-        action: task.action,
-        timeStamp: '',
-    });
-    await nextTick();
-    expect(texts()).toEqual(['Write sent (invoke ID 0).']);
+describe('a write is followed', () => {
+    const off = 'Binary Value 1, Present Value = 0 at priority 16, device 1200';
 
-    const payload = { BACnetPacket: Decode(Frames.Error('writeProperty', { errorClass: 2, errorCode: 40 })) };
-    pane.host.deliver(EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, {
-        id: '1',
-        error: { payload, requestData: task, networkKey: DEVICE, timeStamp: '' },
-    });
-    await nextTick();
-    const refusal =
-        'Write failed: The device refused it: Write Access Denied (40). ' + TranslateError('property', 'write-access-denied');
-    expect([...texts(), pane.words('.hero [role=status]')]).toEqual([`Device: 1200, binary value (1) - ${refusal}`, refusal]);
-});
-
-describe('of several writes that were sent together', () => {
-    const write = (objectInstance: number) => ({ objectType: 1, objectInstance, propertyIdentifier: 85, value: '7' });
-    const properties = [write(1), write(2), write(3)];
-    const fates = ['success', 'failed', 'not-attempted'] as const;
-    const writeResults = properties.map((property, index) => ({ index, property, status: fates[index]! }));
-
-    it.each([
-        [
-            'the refused one, and those before it, which are done',
-            { properties, writeResults },
-            'Refused: Analog Output 2 Present Value. Written before it: Analog Output 1 Present Value.',
-        ],
-        [
-            'the refused one, where each went on its own',
-            { properties: [write(2)] },
-            'Refused: Analog Output 2 Present Value. The other values were sent on their own.',
-        ],
-        [
-            'that some may be done, where the device names none',
-            { properties },
-            'Some of the values may have been written: read them again.',
-        ],
-    ])('a refusal tells %s', async (_, { properties: refused, ...results }, told) => {
-        const { host } = OpenPane();
+    /** Of a write of "Off": what the client hears of it. */
+    async function write() {
+        const pane = OpenPane();
         const { texts } = OpenToasts();
-        const _meta = { requestId: 'r' };
-        NoteSentWrite({ networkKey: DEVICE, properties, _meta });
-        const parameters = { networkKey: DEVICE, properties: refused, _meta: { ..._meta, ...results } };
-        const requestData = { action: 'bacnetClient:SendWriteProperty', parameters } as const;
-        const payload = { BACnetPacket: Decode(Frames.Error('writeProperty', { errorClass: 2, errorCode: 40 })) };
-        host.deliver(EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, {
-            id: '1',
-            error: { payload, requestData, networkKey: DEVICE, timeStamp: '' },
-        });
-        await nextTick();
-        expect(texts()).toEqual([expect.stringMatching(/^Device: 1200, 3 values - Write failed/)]);
-        expect(texts()[0]!.endsWith(` ${told}`)).toBe(true);
+        await pane.show(['binary-value', 1], commandable);
+        await pane.press('Off');
+        await pane.press('Write');
+        const { action, parameters } = pane.tasks()[0]!;
+        const requestId = parameters._meta!.requestId!;
+        const result = (news: { ok: boolean; outcome: Outcome; reason?: string }) => {
+            const record = { requestId, invokeId: 0, action, timeStamp: '', ...news };
+            pane.host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, record);
+            return nextTick();
+        };
+        const line = () => pane.words('.hero [role=status]');
+        return { pane, texts, line, result, reply: (frame: Uint8Array) => Answer(pane, frame) };
+    }
+
+    it('so that "sent" is never left standing for one that the device has refused', async () => {
+        const { texts, line, result, reply } = await write();
+        await result({ ok: true, outcome: 'sent' });
+        expect(texts()).toEqual(['Write sent (invoke ID 0).']);
+        await reply(Frames.Error('writeProperty', { errorClass: 2, errorCode: 40 }));
+        const refusal = `Refused: ${off}. Write Access Denied (40). ${TranslateError('property', 'write-access-denied')}`;
+        expect([...texts(), line()]).toEqual([refusal, refusal]);
+    });
+
+    it('wherever its user is by then, also by an answer that comes after the timeout', async () => {
+        const { pane, texts, result, reply } = await write();
+        await pane.show(['analog-value', 2], { 'present-value': 1 });
+        await result({ ok: false, outcome: 'unanswered', reason: 'Timed out.' });
+        expect(texts()).toEqual([`No answer came: ${off}. It may still have taken effect. Timed out.`]);
+        await reply(Frames.SimpleAck('writeProperty'));
+        expect(texts()).toEqual([`Sent: ${off}`]);
     });
 });
 
-it('shows the last five toasts of writes, failures longer, and holds one under the pointer', async () => {
+it('shows the last three toasts, each in its place, failures longer, and holds one under the pointer', async () => {
     vi.useFakeTimers();
-    const { host } = OpenPane();
     const { toasts, texts } = OpenToasts();
-    const report = (id: number, ok = true, action = 'bacnetClient:SendWriteProperty') =>
-        host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, {
-            ...{ requestId: `r${id}`, ok, outcome: ok ? 'sent' : 'notTaken', invokeId: id },
-            ...{ action, timeStamp: '' },
-        });
-    for (const id of [1, 2, 3, 4, 5, 6]) report(id);
-    report(3, false);
-    report(7, false, 'bacnetClient:SendReadProperty');
-    await nextTick();
-    expect(texts().map(text => /\d/.exec(text)?.[0] ?? text)).toEqual(['2', '4', '5', '6', 'Write failed.']);
+    const places = () => toasts.findAll<HTMLElement>('.k-toast').map(({ element }) => -1 - Number(element.style.gridColumnEnd));
+    const show = (invokeId: number, isFailure = false) => {
+        const properties = [{ objectType: 1, objectInstance: invokeId, propertyIdentifier: 85 }];
+        const request = { requestId: '', commandName: '', action: 'bacnetClient:SendWriteProperty', sentAt: '' } as const;
+        const sent = { status: isFailure ? 'failed' : 'ok', payload: { networkKey: DEVICE, properties } } as const;
+        Toasts.Show({ key: `${invokeId}`, request: { ...request, ...sent, invokeId }, isFailure });
+        return nextTick();
+    };
+    for (const id of [1, 2, 3]) await show(id);
     await toasts.get('.k-toast').trigger('pointerenter');
+    await show(4);
+    await show(3, true);
+    expect(texts()).toEqual([1, 4, 3].map(id => expect.stringMatching(new RegExp(`(invoke ID|Output) ${id}\\b`))));
+    expect(places()).toEqual([0, 1, 2]);
     await vi.advanceTimersByTimeAsync(7999);
-    expect(texts()).toEqual(['Write sent (invoke ID 2).', 'Write failed.']);
+    expect(texts()).toHaveLength(2);
     await toasts.get('.k-toast').trigger('pointerleave');
     await vi.advanceTimersByTimeAsync(4000);
     expect(texts()).toEqual([]);

@@ -4,7 +4,14 @@ import { KitStatus } from '../../../PageCommon/Kit';
 import { useRendererContext, type Renderer, type RendererContext, type RendererProps } from './Contract';
 
 /** `error` is a value that is missing, `bad` one that tells of a fault. */
-export type Mark = 'good' | 'bad' | 'error' | 'muted';
+export type Mark = 'good' | 'doubtful' | 'bad' | 'error' | 'muted';
+
+const LOOKS = {
+    good: { tone: 'success', icon: Check },
+    doubtful: { tone: 'warning' },
+    bad: { tone: 'danger' },
+    error: { tone: 'danger' },
+} as const;
 
 export type Line = string | { text: string; mark?: Mark; tip?: string };
 
@@ -14,8 +21,7 @@ export function DrawLine(line: Line): VNode {
     const { text, mark, tip } = typeof line === 'string' ? { text: line, mark: undefined, tip: undefined } : line;
     const attributes = { 'data-mark': mark, 'data-tip': tip };
     if (!mark || mark === 'muted') return h('span', { ...attributes, class: mark && 'k-muted' }, text);
-    const look = mark === 'good' ? ({ tone: 'success', icon: Check } as const) : ({ tone: 'danger' } as const);
-    return h(KitStatus, { ...attributes, ...look }, () => text);
+    return h(KitStatus, { ...attributes, ...LOOKS[mark] }, () => text);
 }
 
 export const MarkedText: FunctionalComponent<{ line: Line }> = ({ line }) => DrawLine(line);

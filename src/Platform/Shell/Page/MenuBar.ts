@@ -1,11 +1,13 @@
 import { announce, element, menuHost, MenuList, sheetOf, swallow, whenBodyIsThere } from './MenuList';
 import type { PageMenu, Tell } from './Setup';
 
-const pageStyle = `:root { --shell-menu-height: 29px; } body { padding-top: var(--shell-menu-height) !important; }`;
+/** Beside the menus the page may show something of its own over the bar. */
+const pageStyle = `:root { --shell-menu-height: 29px; } body { padding-top: var(--shell-menu-height) !important; }
+body::before { content: ''; position: fixed; inset: 0 0 auto; height: 28px; background: var(--canvas, Canvas);
+    border-bottom: 1px solid var(--border, GrayText); }`;
 
 const barStyle = `
-:host { inset: 0 0 auto 0; height: 28px; display: flex; background: var(--canvas, Canvas);
-    border-bottom: 1px solid var(--border, GrayText); }
+:host { inset: 0 auto auto 0; height: 28px; display: flex; }
 .menu { position: relative; }
 .menu > button { height: 28px; padding: 0 10px; }
 .menu > button:hover, .current > button { background: var(--accent-soft, ButtonFace); }

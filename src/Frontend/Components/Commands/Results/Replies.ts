@@ -1,21 +1,12 @@
 import { networkKeyDecoder } from '../../../../Common/NetworkKey';
-import {
-    ErrorOf,
-    ListOf,
-    Member,
-    NetworkMessageOf,
-    NumberOf,
-    PropertyResultsOf,
-    TextOf,
-    type BACnetJSONPacket,
-} from '../../../../Common/Packet';
+import { ListOf, Member, NetworkMessageOf, NumberOf, PropertyResultsOf, type BACnetJSONPacket } from '../../../../Common/Packet';
 import type { ActivityLogMessage } from '../../../../Common/Records/Replies';
 import { DescribeBroadcastDestination } from '../../../../Common/RequestEnvelope';
 import type { TaskAction } from '../../../../Common/TaskActions';
 import type { PropertyElement, TaskParameters } from '../../../../Common/Tasks';
 import { BuildActivityLogInfo } from '../../../Common/Logs/PacketInfo';
 import { FormatDestination, Labelled } from '../../../Common/Wording/BasicLabels';
-import { TranslateAbortReason, TranslateError, TranslateRejectReason } from '../../../Common/Wording/GetErrorTranslation';
+import { DescribeReply } from '../../../Common/Wording/ReplyText';
 import { SaysText } from '../../../Common/Wording/RequestSentences';
 import { Join } from '../../../Common/Wording/Words';
 import { ElementIdentity, IsSameStation, ToReadValue } from './AutoRead';
@@ -60,12 +51,6 @@ export function IsExpectedReply({ action, payload: request }: CommandResultEntry
     return isFromAsked && routesOf(message.payload).length === 0;
 }
 
-export function ExplainReply({ BACnetPacket: packet }: BACnetJSONPacket): string {
-    if (packet.ErrorPDU) return TranslateError(TextOf(ErrorOf(packet), 'ErrorClass'), TextOf(ErrorOf(packet), 'ErrorCode'));
-    if (packet.RejectPDU) return TranslateRejectReason(packet.RejectPDU._rejectReason);
-    return packet.AbortPDU ? TranslateAbortReason(packet.AbortPDU._abortReason) : ExplainBbmdReply(packet);
-}
-
 export function ToReplyRow({ connectionString, networkKey, payload, timeStamp }: ActivityLogMessage): ReplyRow {
     // Behind a router, or at a hub, many devices answer from one address.
     const { destinationNetwork, destinationAddress } = networkKeyDecoder.GetNetworkObject(networkKey ?? '');
@@ -83,14 +68,15 @@ function answerOf({ BACnetPacket: packet }: BACnetJSONPacket, request: TaskParam
     return (ExtractReplyTable(packet, request) ?? ExtractReadFileData(packet))?.caption;
 }
 
-const ToReplyDetail = ({ payload, rawBytes, timeStamp }: ActivityLogMessage, request: TaskParameters): ReplyDetail => ({
-    summary: BuildActivityLogInfo(payload),
-    explanation: ExplainReply(payload),
-    answer: answerOf(payload, request),
-    decoded: payload,
-    rawBytes,
-    receivedAt: timeStamp,
-});
+function ToReplyDetail(message: ActivityLogMessage, request: TaskParameters): ReplyDetail {
+    const detail = DescribeReply(message);
+    const { payload } = message;
+    return {
+        ...detail,
+        explanation: detail.explanation || ExplainBbmdReply(payload.BACnetPacket),
+        answer: answerOf(payload, request),
+    };
+}
 
 const sameElement = (one: PropertyElement, other: PropertyElement) =>
     ElementIdentity(one) === ElementIdentity(other) && one.priority === other.priority && one.value === other.value;

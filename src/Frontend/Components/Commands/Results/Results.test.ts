@@ -113,6 +113,7 @@ describe('what is told of a write is what has happened on the device:', () => {
             'partly',
             /^Not all written\|Written: Analog Output 1, Analog Output 2 .*\|Not written: Analog Output 3. /,
         ],
+        ['not understood', THREE, ({ reply }) => reply(Frames.Reject(4), THREE), false, /^Refused.*Invalid Tag/],
         ['refused at the first of three', THREE, ({ reply }) => reply(FAILED_TOGETHER(1), THREE), false, /^Refused/],
         [
             'refused without a place',

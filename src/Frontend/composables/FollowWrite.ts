@@ -1,0 +1,46 @@
+import { effectScope, shallowReactive } from 'vue';
+import type { TaskParameters } from '../../Common/Tasks';
+import { useChannel } from '../../PageCommon/useChannel';
+import { NOT_TAKEN, SendBACnetAction } from '../BACnetActions/Senders';
+import { EventNames, MessageChannels } from '../bridge';
+import { DescribeReply } from '../Common/Wording/ReplyText';
+import type { CommandResultEntry } from '../Components/Commands/Results/CommandResultEntry';
+import { useRequestsOnShow } from '../stores/RequestsOnShow';
+import { Toasts } from '../stores/Toasts';
+import { useChangeToasts } from './useChangeToasts';
+
+/** For so long the client knows which request a late reply is for. */
+const FOLLOWED_MS = 5 * 60_000;
+
+/** Sends a write from outside the commands window, and tells its user how it went, wherever he is by then. */
+export function SendFollowedWrite(parameters: TaskParameters, reference: string): CommandResultEntry {
+    const requestId = crypto.randomUUID();
+    const action = EventNames.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY;
+    const payload = { ...parameters, _meta: { reference, requestId } };
+    const sentAt = new Date().toISOString();
+    const request = shallowReactive<CommandResultEntry>({
+        ...{ requestId, commandName: '', action, payload, sentAt, status: 'pending' },
+    });
+
+    // It outlives the view that sends.
+    const scope = effectScope(true);
+    scope.run(() => {
+        useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, result => {
+            if (result.requestId !== requestId) return;
+            const { ok, outcome, invokeId, reason, timeStamp: resolvedAt } = result;
+            Object.assign(request, { status: ok ? 'ok' : 'failed', outcome, invokeId, reason, resolvedAt });
+            if (ok) Toasts.Show({ key: requestId, request, isFailure: false });
+        });
+        useChannel(MessageChannels, EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, message => {
+            if (message.requestId === requestId && message.direction === 'inbound') request.reply = DescribeReply(message);
+        });
+        useChangeToasts(() => [request]);
+        // Its toast tells that already, and the drawer would open over the controls that have sent it.
+        useRequestsOnShow(({ _meta }) => _meta?.requestId === requestId);
+    });
+    setTimeout(() => scope.stop(), FOLLOWED_MS);
+
+    if (!SendBACnetAction(action, payload, reference))
+        Object.assign(request, { status: 'failed', outcome: 'notTaken', reason: NOT_TAKEN });
+    return request;
+}
