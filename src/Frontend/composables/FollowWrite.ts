@@ -5,7 +5,6 @@ import { NOT_TAKEN, SendBACnetAction } from '../BACnetActions/Senders';
 import { EventNames, MessageChannels } from '../bridge';
 import { DescribeReply } from '../Common/Wording/ReplyText';
 import type { CommandResultEntry } from '../Components/Commands/Results/CommandResultEntry';
-import { useRequestsOnShow } from '../stores/RequestsOnShow';
 import { Toasts } from '../stores/Toasts';
 import { useChangeToasts } from './useChangeToasts';
 
@@ -35,8 +34,6 @@ export function SendFollowedWrite(parameters: TaskParameters, reference: string)
             if (message.requestId === requestId && message.direction === 'inbound') request.reply = DescribeReply(message);
         });
         useChangeToasts(() => [request]);
-        // Its toast tells that already, and the drawer would open over the controls that have sent it.
-        useRequestsOnShow(({ _meta }) => _meta?.requestId === requestId);
     });
     setTimeout(() => scope.stop(), FOLLOWED_MS);
 

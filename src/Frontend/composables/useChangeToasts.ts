@@ -1,8 +1,9 @@
 import { watchEffect } from 'vue';
-import { IsChange } from '../../Common/ActionClassification';
+import { ConsumesConfirmedRequestSlot, IsChange } from '../../Common/ActionClassification';
 import { AcquireClock, clockNow } from '../../PageCommon/SharedClock';
 import { IsListening, StateOf } from '../Common/Wording/RequestStates';
 import type { CommandResultEntry } from '../Components/Commands/Results/CommandResultEntry';
+import { useRequestsOnShow } from '../stores/RequestsOnShow';
 import { Toasts } from '../stores/Toasts';
 
 /** An equal, newer one goes out in its place. A test step gives its own verdict, and a refusal may be just what it wants. */
@@ -26,4 +27,7 @@ export function useChangeToasts(requests: () => readonly CommandResultEntry[]): 
             Toasts.Show({ key: request.requestId, request, isFailure: true });
         }
     });
+    // The drawer would only open over the controls of whoever has been told. Procedures have notices of their own.
+    const isTold = (request: CommandResultEntry) => isOfUser(request) && ConsumesConfirmedRequestSlot(request.action);
+    useRequestsOnShow(({ _meta }) => requests().some(request => request.requestId === _meta?.requestId && isTold(request)));
 }

@@ -119,6 +119,7 @@ export function useCommandResults() {
         clearTimeout(readBacks.get(requestId));
         const timer = setTimeout(() => {
             readBacks.delete(requestId);
+            if (StateOf(entry).isDone === false) return; // it has left everything as it was
             const properties = read.properties?.filter(element => !isOverwritten(entry, element)) ?? [];
             if (properties.length === 0) return;
             entry.readBack = [];
@@ -148,15 +149,14 @@ export function useCommandResults() {
         }
     }
 
-    /** Whoever is told that a write has failed learns nothing from its read-back, which fails right after it. */
-    function readsFailedWrite({ networkKey, properties = [], _meta }: Partial<TaskParameters>): boolean {
+    /** Nobody has asked for a read-back: its write is what its user wants to know of. */
+    function isReadBack({ networkKey, properties = [], _meta }: Partial<TaskParameters>): boolean {
         return allEntries().some(entry => {
             const wanted = !_meta?.requestId && awaitedFrom(networkKey, entry);
-            const { isDone = true } = StateOf(entry);
-            return wanted && isDone !== true && properties.some(element => wanted.has(ElementIdentity(element)));
+            return wanted && properties.some(element => wanted.has(ElementIdentity(element)));
         });
     }
-    useRequestsOnShow(readsFailedWrite);
+    useRequestsOnShow(isReadBack);
     useChangeToasts(() => allEntries().filter(entry => !IsPreparation(entry)));
 
     function HandleCommandResult(result: CommandResult): void {
