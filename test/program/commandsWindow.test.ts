@@ -54,7 +54,7 @@ it.runIf(canIsolate)(
         await typeIn(main, ['Control+Enter']);
         await card.getByText(/Simple Ack/).waitFor();
         expect(valve.get('present-value')).toBe(64);
-        await card.getByText(/Read back .*Present Value = 64/).waitFor();
+        await card.getByText(/The device says .*Present Value = 64/).waitFor();
 
         await typeIn(main, ['Escape']);
         await main.getByRole('treeitem').filter({ hasText: '1001' }).first().click();
@@ -232,7 +232,7 @@ it.runIf(canIsolate)(
             }
         }
         async function answered(count: number): Promise<void> {
-            await until('the write is read back', async () => (await card.getByText('Read back').count()) > 0);
+            await until('the write is read back', async () => (await card.getByText('The device says').count()) > 0);
             expect(site.asked('writeProperty', 1001)).toHaveLength(count);
         }
 
@@ -247,7 +247,7 @@ it.runIf(canIsolate)(
         await news.getByRole('button').waitFor();
         expect(await places()).toEqual(before);
         await answered(1);
-        await news.getByText(/^Sent \(.*Present Value = 40/).waitFor();
+        await news.getByText(/^Sent .*Present Value = 40/).waitFor();
         expect(await places()).toEqual(before);
 
         await canSendAgain(main);
@@ -265,7 +265,7 @@ it.runIf(canIsolate)(
         const objectType = main.getByLabel('Object type');
         await objectType.click();
         const chosenAt = (await objectType.boundingBox())!.y;
-        await news.getByText(/^Refused .*outside the range/).waitFor();
+        await news.getByText(/outside the range/).waitFor();
         expect((await objectType.boundingBox())!.y).toBe(chosenAt);
         await typeIn(main, ['Escape']);
 
@@ -276,7 +276,7 @@ it.runIf(canIsolate)(
             await commands.press('Add to list');
         }
         await send.click();
-        await news.getByText(/^Sent .*3 properties$/).click();
+        await news.getByText(/^3 properties$/).click();
         const lastValue = card.getByRole('table').getByRole('row').last();
         const [row, pageNow] = [(await lastValue.boundingBox())!, (await commands.page.boundingBox())!];
         expect(row.y + row.height).toBeLessThan(pageNow.y + pageNow.height);

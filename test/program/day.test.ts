@@ -116,7 +116,7 @@ async function overrideTheValve({ hand, airHandler, pane, dialog, drawer, press,
     }
     await select('Cooling Valve');
     await write('80');
-    await shows(dialog, /Read back.*= 80/);
+    await shows(dialog, /The device says.*= 80/);
     await hand.leave(dialog);
     await hasFocus(slot);
     await shows(property(87), '80.00');
@@ -128,7 +128,7 @@ async function overrideTheValve({ hand, airHandler, pane, dialog, drawer, press,
     expect(airHandler.object('analog-output 1').get('present-value')).toBe(35);
 
     await write('150');
-    await shows(dialog.locator('.news'), /Refused.*outside the range/);
+    await shows(dialog.locator('.news'), /outside the range/);
     await shows(dialog, 'The value is outside the range that this property accepts.');
     await picture('refused');
     if (await drawer.isVisible()) await hand.leave(drawer);

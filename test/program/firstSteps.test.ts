@@ -86,7 +86,7 @@ it.runIf(canIsolate)(
         await Mouse.type(dialog.getByRole('textbox', { name: /^Value/ }), '25');
         await button('Send request').click();
         await dialog
-            .getByText(/Read back.*= 25/)
+            .getByText(/The device says.*= 25/)
             .first()
             .waitFor();
         await Mouse.leave(dialog);

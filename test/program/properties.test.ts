@@ -127,7 +127,7 @@ it.runIf(canIsolate)('writes and releases the object that was asked about, and s
         if (service === 'writeProperty') throw new Refusal('property', 'write-access-denied');
     };
     await press('Unoccupied');
-    const refusal = /^Refused \(Binary Value 1, Present Value = 0 at priority 16, device 1001\)\. Write Access Denied \(40\)/;
+    const refusal = /^Refused: Binary Value 1, Present Value = 0 at priority 16, device 1001\. Write Access Denied \(40\)/;
     await sees(program.main.locator('.k-toast', { hasText: refusal }), () => press('Write'));
     await pane.getByText(refusal).waitFor();
 
