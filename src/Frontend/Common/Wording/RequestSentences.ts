@@ -1,6 +1,7 @@
 import { IsChange } from '../../../Common/ActionClassification';
 import type { CommandResultEntry, ReadValue } from '../../Components/Commands/Results/CommandResultEntry';
 import { IsWriteAction } from '../Commands/WriteActions';
+import { ProgressText } from './ProcedureTexts';
 import { FatesOf, StateOf, type Fate, type RequestState } from './RequestStates';
 import { NamesIn, SentText, SentTo, StationText } from './RequestText';
 import { Join, Plural, Preview } from './Words';
@@ -50,9 +51,9 @@ export function TellingOf(entry: CommandResultEntry, now?: number): Telling {
     const { isDone } = state;
     const says = SaysText(entry.readBack);
     const why = entry.reason || entry.reply?.explanation;
-    if (isDone === undefined) return { ...state, sent: SentText(entry), news: why ?? '' };
-    if (isDone === true) return { ...state, sent: SentText(entry), news: says || answerText(entry) };
-    if (isDone === 'partly' && !entry.isHalfDone) {
+    if (isDone === undefined) return { ...state, sent: SentText(entry), news: why || ProgressText(entry) };
+    if (isDone === true) return { ...state, sent: SentText(entry), news: says || answerText(entry) || (why ?? '') };
+    if (isDone === 'partly' && !entry.done) {
         const [sent, rest] = partsOf(entry);
         return { ...state, sent, news: Join([rest, why], '. ') };
     }
