@@ -241,7 +241,13 @@ describe('The client window', () => {
         client.crash();
         expect(told()).toBe(1);
         expect(received(frontend, Names.EVENT_FRONTEND_COV_SUBSCRIPTIONS).at(-1)).toMatchObject([{ id: 'a', status: 'expired' }]);
-        const end = { ...restore, sequence: 5, status: 'failed', reason: expect.stringContaining('has stopped') };
+        const end = {
+            ...restore,
+            sequence: 5,
+            status: 'failed',
+            done: 'perhaps',
+            reason: expect.stringContaining('has stopped'),
+        };
         expect(received(frontend, Names.EVENT_FRONTEND_PROCEDURE_PROGRESS).at(-1)).toMatchObject(end);
         expect(await ask(Names.EVENT_BROKER_GET_PROCEDURE_PROGRESS)).toMatchObject([restore, end]);
         shell.deliver(frontend, Names.EVENT_BROKER_BRINDOR_CONFIG_GET);

@@ -336,8 +336,10 @@ export class Broker {
         const last = log.all().at(-1);
         if (!last || !ongoing.has(last.status)) return;
         const [sequence, timeStamp] = [last.sequence + 1, new Date().toISOString()];
-        const nothingDone = { event: undefined, step: undefined, stepName: undefined };
-        const end = { ...last, ...nothingDone, status: 'failed', reason: CUT_OFF, sequence, timeStamp };
+        const nothingMore = { event: undefined, step: undefined, stepName: undefined };
+        // Its last word may be older than what it has done since.
+        const done = 'mode' in last && last.mode === 'backup' ? undefined : (last.done ?? 'perhaps');
+        const end = { ...last, ...nothingMore, status: 'failed', done, reason: CUT_OFF, sequence, timeStamp };
         log.record(end);
         this.sendToFrontend(channel, end);
     }

@@ -6,7 +6,7 @@ import { GLOBAL_BROADCAST_NETWORK } from './RequestEnvelope';
 /** What goes on with a device after its request has been answered; each tells of itself as it goes. */
 export type RunningProcedure = AnyProgressMessage | ScCertificateProgressMessage;
 
-const CERTIFICATE_WORK: Record<ScCertificateProcedure, string> = {
+export const CERTIFICATE_WORK: Record<ScCertificateProcedure, string> = {
     addIssuer: 'Adding an issuer certificate',
     replaceOperational: 'Replacing the operational certificate',
     removeIssuer: 'Removing an issuer certificate',

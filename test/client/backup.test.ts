@@ -182,7 +182,14 @@ describe('With every seventh datagram lost', () => {
                 if (transfers >= 10 && service === 'reinitializeDevice' && isEndLost && ++ends === 1) throw Breakdown.silence();
             };
             const run = bench.start(mode, { chunkBytes: 100 });
-            expect(await run.end()).toMatchObject({ status: 'cancelled', reason: 'Cancelled.', abortSent: true });
+            const done = mode === 'restore' ? 'partly' : undefined;
+            const reason = expect.stringMatching(done ? /may be partly written.* Cancelled\.$/ : /^Cancelled\.$/);
+            expect({ done: undefined, ...(await run.end()) }).toMatchObject({
+                status: 'cancelled',
+                done,
+                reason,
+                abortSent: true,
+            });
             await client.run(20_000);
             expect(run.messages.filter(({ status }) => status !== 'running')).toHaveLength(1);
             expect(device.self.get(STATE)).toBe(IDLE);
@@ -496,8 +503,9 @@ describe('A restore', () => {
     ])('does not start where %s', async (reason, properties, allowIdentityMismatch) => {
         const bench = await backedUp();
         for (const [name, value] of Object.entries(properties)) bench.device.self.set(name, value);
-        expect(await bench.run('restore', { allowIdentityMismatch })).toMatchObject({
+        expect({ done: undefined, ...(await bench.run('restore', { allowIdentityMismatch })) }).toMatchObject({
             status: 'failed',
+            done: undefined,
             reason: expect.stringContaining(reason),
         });
         expect(bench.reinitialized()).toEqual([]);
@@ -514,7 +522,7 @@ describe('A restore', () => {
         const end = await bench.run('restore');
         expect(end.status).toBe(status);
         if (status === 'succeeded') expect(filesOf(bench)).toEqual(before);
-        else expect(end.reason).toMatch(/old data would remain.*may be partly written/);
+        else expect(end.reason).toMatch(/^The device's files may be partly written.*old data would remain/);
     });
 
     it('goes into another device only when allowed', async () => {
@@ -537,7 +545,7 @@ describe('A restore', () => {
         };
         expect(await bench.run('restore')).toMatchObject({
             status: 'failed',
-            reason: expect.stringMatching(/^The procedure stopped unexpectedly. a slip/),
+            reason: expect.stringMatching(/may be partly written.* The procedure stopped unexpectedly. a slip/),
             abortSent: true,
         });
         expect(bench.device.self.get(STATE)).toBe(IDLE);
@@ -553,8 +561,10 @@ describe('A restore', () => {
     });
 
     /** All files were written: it is no use to call them partly so. */
-    const unconfirmed = (why: string) =>
-        expect.stringMatching(`not confirmed by the device.*${why}.*If it hasn't, restore again.$`);
+    const unconfirmed = (why: string) => ({
+        ...{ status: 'failed', done: 'perhaps', abortSent: false },
+        reason: expect.stringMatching(`^The restore was not confirmed by the device.*${why}.*If it hasn't, restore again.$`),
+    });
     const giveUpUnheard = ({ device, client }: ProcedureBench) =>
         (device.traits.before = onState(END_RESTORE, () => {
             client.site.after(2000, () => device.self.set(STATE, 'idle'));
@@ -574,7 +584,7 @@ describe('A restore', () => {
                     client.site.after(5000, () => (traits.silent = true));
                     throw Breakdown.silence();
                 })),
-            { status: 'failed', reason: unconfirmed('It may still be restarting,'), abortSent: false },
+            unconfirmed('It may still be restarting,'),
             [END_RESTORE, END_RESTORE],
         ],
         [
@@ -584,7 +594,7 @@ describe('A restore', () => {
                     traits.silent = true;
                     throw Breakdown.silence();
                 })),
-            { status: 'failed', reason: unconfirmed('It may still be restarting,'), abortSent: false },
+            unconfirmed('It may still be restarting,'),
             [],
         ],
         [
@@ -607,7 +617,7 @@ describe('A restore', () => {
         [
             'never hears the end and gives the restore up',
             giveUpUnheard,
-            { status: 'failed', reason: unconfirmed('Last_Restore_Time shows no new restore.'), abortSent: false },
+            unconfirmed('Last_Restore_Time shows no new restore.'),
             [END_RESTORE],
         ],
         [
@@ -616,19 +626,19 @@ describe('A restore', () => {
                 bench.device.self.set('last-restore-time', undefined);
                 giveUpUnheard(bench);
             },
-            { status: 'failed', reason: unconfirmed('may have given the restore up'), abortSent: false },
+            unconfirmed('may have given the restore up'),
             [END_RESTORE],
         ],
         [
             'never hears the end',
             ({ device }) => (device.traits.before = onState(END_RESTORE, raise(Breakdown.silence()))),
-            { status: 'failed', reason: unconfirmed('It may still be storing the files,'), abortSent: false },
+            unconfirmed('It may still be storing the files,'),
             [END_RESTORE, END_RESTORE],
         ],
         [
             'refuses the end',
             ({ device }) => (device.traits.before = onState(END_RESTORE, raise(new Refusal('device', 'other')))),
-            { status: 'failed', reason: expect.stringContaining("didn't accept end restore") },
+            { status: 'failed', done: 'partly', reason: expect.stringContaining("didn't accept end restore") },
             [ABORT_RESTORE],
         ],
         [
@@ -637,7 +647,7 @@ describe('A restore', () => {
                 (device.traits.before = onState(END_RESTORE, () =>
                     client.site.after(1, () => device.self.set(STATE, 'restore-failure')),
                 )),
-            { status: 'failed', reason: expect.stringContaining('restore-failure after end restore') },
+            { status: 'failed', done: 'partly', reason: expect.stringContaining('restore-failure after end restore') },
             [],
         ],
         [

@@ -385,6 +385,7 @@ it('words a failure, and ends a cancelled run with a whole file', async () => {
     await ask('START', remove);
     await client.run(3000);
     expect(last()).toMatchObject({ status: 'failed', errorClass: 65539, reason: expect.stringContaining('Neither of the') });
+    expect(last().done).toBeUndefined();
     expect(await ask('CANCEL')).toBe('That procedure has already ended.');
 
     const add = {
@@ -394,13 +395,15 @@ it('words a failure, and ends a cancelled run with a whole file', async () => {
     };
     await ask('START', { ...add, password: 'wrong' });
     await client.run(3000);
-    expect(last()).toMatchObject({ status: 'failed', step: 8, reason: 'The device answered with an error: class 4, code 26.' });
+    // The new certificate is written, and only waits to be taken up.
+    const reason = expect.stringMatching(/^The device answered with an error: class 4, code 26\. The device holds the change/);
+    expect(last()).toMatchObject({ status: 'failed', step: 8, done: 'partly', reason });
 
     await ask('START', add);
     while (last().step !== 6) await client.run(1);
     const ended = client.runtime.procedures.CancelScCertificateProceduresForShutdown();
     await client.run(2000);
     await ended;
-    expect(last().status).toBe('cancelled');
+    expect(last()).toMatchObject({ status: 'cancelled', done: 'partly' });
     expect(contentOf(4)).toBe(readFileSync(newAuthority.certificate, 'utf8'));
 });

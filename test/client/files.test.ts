@@ -69,8 +69,7 @@ it('asks for fewer records when they do not fit a reply, and joins them', async 
     });
     expect(readFileSync(bench.path)).toEqual(Buffer.concat(records));
     expect(await bench.run('upload')).toMatchObject({
-        reason: expect.stringContaining('is record access'),
-        deviceFileChanged: false,
+        reason: expect.stringMatching(/is record access.*wasn't changed/),
     });
 });
 
@@ -204,7 +203,7 @@ it.each<[string, number, Partial<DeviceDescription>, object]>([
         'is longer',
         200,
         {},
-        { status: 'failed', reason: expect.stringMatching(/old data would remain.*wasn't changed/), deviceFileChanged: false },
+        { status: 'failed', reason: expect.stringMatching(/old data would remain.*wasn't changed/), done: undefined },
     ],
     [
         'calls the data invalid',
@@ -214,13 +213,13 @@ it.each<[string, number, Partial<DeviceDescription>, object]>([
             status: 'failed',
             reason: expect.stringContaining('may be partly written'),
             warnings: [expect.stringContaining('Sending it again')],
-            deviceFileChanged: true,
+            done: 'partly',
         },
     ],
 ])('an upload over a file that cannot be truncated and %s', async (_, size, traits, ending) => {
     const bench = await withFile(Scrambled(size), traits, { readOnly: ['file-size'] });
     writeFileSync(bench.path, Scrambled(100, 1));
-    expect(await bench.run('upload')).toMatchObject(ending);
+    expect({ done: undefined, ...(await bench.run('upload')) }).toMatchObject(ending);
 });
 
 it('an upload waits for a link that changes hubs, and ends at once where none will come back', async () => {
@@ -301,7 +300,7 @@ it.each(
         if (service.startsWith('atomic') && ++transfers === 10) void interrupt(bench);
     };
     const run = bench.start(mode);
-    expect(await run.end()).toMatchObject({ status: 'cancelled', ...(mode === 'upload' && { deviceFileChanged: true }) });
+    expect(await run.end()).toMatchObject({ status: 'cancelled', ...(mode === 'upload' && { done: 'partly' }) });
     await bench.client.run(20_000);
     expect([transfers, run.messages.filter(({ status }) => status !== 'running').length]).toEqual([10, 1]);
     expect([bench.onDisk(), readFileSync(bench.path).equals(Scrambled(30_000, 1))]).toEqual([['saved'], true]);

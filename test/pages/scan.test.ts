@@ -14,6 +14,7 @@ import { useTreeUpkeep } from '../../src/Frontend/Layout/Controller/useTreeUpkee
 import { FormatType } from '../../src/Frontend/Components/Notifications/NotificationText';
 import { useFileTransfer } from '../../src/Frontend/Components/Properties/FileTransfers';
 import type { BrindorState } from '../../src/Common/Records/BrindorState';
+import type { Done, ProcedureStatus } from '../../src/Common/Records/Procedures';
 import type { ScCertificateStatus } from '../../src/Common/Records/ScCertificates';
 import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
 import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
@@ -668,9 +669,17 @@ test.each([
 
 test('a restore that ends after its page was left is told', async () => {
     const { host } = await StartMainData([]);
-    const run = { requestId: 'r', sequence: 9, mode: 'restore', deviceInstance: 7, filePath: '/b.json', timeStamp: '' } as const;
-    const end = (procedureId: string, status: 'failed' | 'succeeded') =>
-        host.deliver(EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, { ...run, procedureId, status });
+    const run = {
+        requestId: 'r',
+        sequence: 9,
+        mode: 'restore',
+        networkKey: '/IP/10.0.0.9:47808/0//7',
+        deviceInstance: 7,
+        filePath: '/b.json',
+        timeStamp: '',
+    } as const;
+    const end = (procedureId: string, status: ProcedureStatus, done?: Done) =>
+        host.deliver(EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, { ...run, procedureId, status, done });
     const opened = vi.fn();
     onTestFinished(emitter.on('notifications:openDrawer', opened));
     const page = effectScope();
@@ -679,8 +688,15 @@ test('a restore that ends after its page was left is told', async () => {
     page.stop();
     end('one', 'succeeded');
     end('other', 'failed');
-    expect(headings()).toEqual(['The restore of device 7 is complete', 'The restore of device 7 failed']);
     expect(opened).toHaveBeenCalledOnce();
+    end('third', 'cancelled', 'partly');
+    end('fourth', 'failed', 'perhaps');
+    expect(headings()).toEqual([
+        'The restore of device 7 is complete',
+        'The restore of device 7 failed',
+        'The restore of device 7 has ended, and not all is written',
+        'The restore of device 7 has ended, and no answer came',
+    ]);
 });
 
 test('a certificate that waits to be signed, and its end, are told once the page was left', async () => {
@@ -710,7 +726,7 @@ test('a certificate that waits to be signed, and its end, are told once the page
 
 test.each([
     ['download', 'is complete', ''],
-    ['upload', 'was cancelled', expect.stringMatching(/^Cancelled\. [^.]*partly written[^.]*\.$/)],
+    ['upload', 'has ended, and not all is written', expect.stringMatching(/^Cancelled\. [^.]*partly written[^.]*\.$/)],
 ] as const)('the end of a file %s is told once its page is left, and only then', async (mode, words, advice) => {
     const window = await StartMainData([{ instance: 7, objects: [PlayedFile(1, Buffer.alloc(9000))], delayMs: 100 }]);
     const filePath = join(process.env.QRV_BACNET_BRINDOR_DOCUMENTS_DIR!, `told-${mode}.bin`);

@@ -38,6 +38,6 @@ export async function SubscribeAndRestore(program: Driver, instance: number, cha
     await page.getByText('Still needed: confirmation').waitFor();
     await page.getByText('I understand this replaces').click();
     await press('Start restore');
-    await page.getByText('Restore complete.').waitFor();
+    await page.getByText("The device's configuration was restored.").waitFor();
     await Mouse.leave(program.main.getByRole('dialog'));
 }

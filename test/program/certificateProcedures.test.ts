@@ -55,6 +55,11 @@ it.runIf(canIsolate)(
             shown.push(await main.locator('body').innerText());
             await press('Hide raw');
         };
+        /** The password comes last: by then the certificate is written, or taken away. */
+        const endHalfway = async () => {
+            await page.locator('.news').getByText('Not all written').waitFor({ timeout: 60_000 });
+            await end('The device holds the change');
+        };
         const DONE = 'Done. The device was reinitialized with the change.';
 
         await send(); // a Who-Is
@@ -86,7 +91,7 @@ it.runIf(canIsolate)(
         await sees('This certificate leads to no issuer that the device trusts (CN=Earlier CA; CN=Next CA).');
         dialogs.answer(program.file('signed.pem', readFileSync(join(folder, 'signed.pem'))));
         await press('Choose signed certificate');
-        await end('The procedure failed.');
+        await endHalfway();
         // The same certificate again: the device has kept its key.
         await type({ 'Target Network Port': '1', Password: PASSWORD });
         await press('Start');
@@ -103,7 +108,7 @@ it.runIf(canIsolate)(
         await type({ 'Target Network Port': '1', Password: 'wrong' });
         await choose('Current issuer certificate', nextFile);
         await press('Start');
-        await end('The procedure failed.');
+        await endHalfway();
         await sees(/password-failure/i);
         await type({ Password: PASSWORD });
         await press('Start');

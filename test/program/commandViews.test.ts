@@ -24,25 +24,31 @@ describe.runIf(canIsolate)('the pages with a view of their own', () => {
             program.dialogs.answer(file);
             await press('Choose…');
         };
+        /** Beside Start, wherever the page is scrolled to. */
+        const tells = (text: string | RegExp) => page.locator('.news').getByText(text).first().waitFor();
         await sees('Still needed: where to save the backup.');
         await choose();
         await press('Start backup');
-        await sees('Backup failed.');
+        await tells('Failed');
+        await tells(/the password is wrong/);
 
         // Slow enough to outlast the change of page.
         traits.delayMs = 200;
         await type({ Password: 'open sesame', 'Chunk size (bytes)': '64' });
         await press('Start backup');
-        await sees('File 1 of 3');
+        await tells(/^File 1 of 3, \d+%$/);
         await press('Cancel');
+        await tells('Cancelled');
         await sees('End backup was sent to the device.');
         expect(existsSync(file)).toBe(false);
 
         await press('Start backup');
-        await sees('Backing up…');
+        await tells('Running…');
         await open('Who-Is');
         await open('Backup and Restore');
+        await tells(/^File 1 of 3, \d+%$/);
         await sees(/File 1 of 3 \(File 1\): \d+ of 20000 octets/);
+        expect(await page.evaluate(({ scrollTop }) => scrollTop)).toBe(0);
         traits.delayMs = 0;
         await sees(`Saved the backup to ${file}.`);
         await sees('100%');
@@ -63,8 +69,17 @@ describe.runIf(canIsolate)('the pages with a view of their own', () => {
         await type({ Password: 'open sesame' });
         await sees('Still needed: confirmation that the configuration will be replaced.');
         await page.getByText('I understand this replaces').click();
+        traits.delayMs = 200;
         await press('Start restore');
-        await sees('Restore complete.');
+        await tells(/^File 1 of 3, [1-9]/);
+        await press('Cancel');
+        await tells('Not all written');
+        await tells(/^The device's files may be partly written/);
+
+        traits.delayMs = 0;
+        await page.getByText('I understand this replaces').click();
+        await press('Start restore');
+        await tells('Succeeded');
         expect(saved.equals(ContentOf(program.site.device(77).object('file 1')) as Buffer)).toBe(true);
         expect(program.log() + readFileSync(file, 'utf8')).not.toContain('open sesame');
         expect(program.consoleProblems).toEqual([]);

@@ -245,7 +245,7 @@ async function backUpAndRestore({ program, hand, site, main, dialog, press, open
     await choose();
     await hand.press(dialog.getByText('I understand this replaces'));
     await press('Start restore');
-    await shows(dialog, 'Restore complete.');
+    await shows(dialog, "The device's configuration was restored.");
     await picture('restore');
     expect(content().equals(saved)).toBe(true);
     await hand.leave(dialog);

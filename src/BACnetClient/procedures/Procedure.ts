@@ -1,4 +1,4 @@
-import type { FileProgress, ProcedureEvent, ProcedureStep } from '../../Common/Records/Procedures';
+import type { Done, FileProgress, ProcedureEvent, ProcedureStep } from '../../Common/Records/Procedures';
 import { TRANSFER_SETTINGS } from '../../Common/Records/Procedures';
 import { OBJECT_TYPE, PROPERTY } from '../../Enumerations/Identifiers';
 import { MaxUnsegmentedRequestBytes } from '../actions/frame';
@@ -69,6 +69,7 @@ export class Procedure {
     isCancelled = false;
     /** The device is in its mode, or its file is being replaced: to give up costs it more than to wait. */
     isUnderWay = false;
+    done?: Done;
     private cancellation = CANCELLED;
     private step: ProcedureStep = 'check';
     /** The user knows that this waits for the link. */

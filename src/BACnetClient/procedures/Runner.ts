@@ -98,8 +98,10 @@ export class Runner {
                 procedureId,
                 requestId,
                 sequence: ++sequence,
+                networkKey: job.networkKey,
                 ...job.fixed,
                 ...fields,
+                ...(fields.status !== 'succeeded' && procedure.done && { done: procedure.done }),
                 timeStamp: TimeStampOf(clock),
             };
             messenger.Send(BrokerNames.EVENT_BROKER_PROCEDURE_PROGRESS, message as AnyProgressMessage);

@@ -29,6 +29,12 @@ export interface BackupRestoreParameters extends ProcedureStartParameters {
 export type ProcedureStep = 'check' | 'start' | 'prepare' | 'files' | 'end' | 'complete' | 'abort';
 export type ProcedureStatus = 'running' | 'succeeded' | 'failed' | 'cancelled';
 
+/**
+ * What a run that changes its device has done there, as far as is known: a part, or perhaps all of it, which the device hasn't
+ * confirmed. Absent as long as nothing has changed.
+ */
+export type Done = 'partly' | 'perhaps';
+
 export interface FileProgress {
     /** From 0. */
     fileIndex: number;
@@ -53,11 +59,14 @@ export interface ProgressMessageBase {
     requestId: string;
     /** From 1. */
     sequence: number;
+    networkKey: string;
     deviceInstance: number;
     filePath: string;
     status: ProcedureStatus;
     /** While running. */
     event?: ProcedureEvent;
+    /** Until it has succeeded. */
+    done?: Done;
     /** When failed or cancelled. */
     reason?: string;
     /** In the final message. */
@@ -83,8 +92,6 @@ export interface FileUploadProgressMessage extends Omit<FileDownloadProgressMess
     mode: 'upload';
     /** The length of the local file. */
     bytesTotal?: number;
-    /** When failed or cancelled: false if the device's file was neither truncated nor written to. */
-    deviceFileChanged?: boolean;
 }
 
 /** They share one channel, and are told apart by `mode`. */

@@ -1,3 +1,5 @@
+import type { Done } from './Procedures';
+
 /** The certificate procedures on BACnet/SC Network Ports of other devices (clause 19.8.3). */
 
 export type ScCertificateProcedure = 'addIssuer' | 'replaceOperational' | 'removeIssuer';
@@ -33,6 +35,8 @@ const UNUSABLE_REPLY = 65542;
 /** And those after which the device may have done what it was asked for. */
 const WITHOUT_ANSWER = [65537, 65538];
 
+const NOT_TAKEN_UP = 'The device holds the change, and takes it up at the next ACTIVATE_CHANGES or warm start.';
+
 const lacksRequest = (step: unknown, errorClass: unknown) => step === REQUEST_STEP && Number(errorClass) === UNUSABLE_REPLY;
 
 /** What a failure leaves on the device that has to be put right or looked at, or ''. */
@@ -40,11 +44,18 @@ export function DescribeCertificateFileLeft(procedure: unknown, step: unknown, e
     const remedy = 'write it again before the device restarts.';
     if (lacksRequest(step, errorClass)) return 'Start again with a new key pair: the device then makes a new CSR.';
     if (step === WRITE_STEP) return `The certificate file on the device is incomplete: ${remedy}`;
-    if (!WITHOUT_ANSWER.includes(Number(errorClass))) return '';
+    if (!WITHOUT_ANSWER.includes(Number(errorClass))) return step === REINITIALIZE_STEP ? NOT_TAKEN_UP : '';
     if (step === REINITIALIZE_STEP)
         return 'The device may have restarted before it could answer: see whether it has taken the change up before you start again.';
     const mayBeEmpty = step === CLEAR_STEP && procedure !== 'removeIssuer';
     return mayBeEmpty ? `The certificate file on the device may be empty now: ${remedy}` : '';
+}
+
+/** What a procedure that has ended early has done to the certificates on the device. `step` is the one that has failed, if any. */
+export function CertificatesChanged(lastStepDone: number, step?: number, errorClass?: number): Done | undefined {
+    const isUnanswered = WITHOUT_ANSWER.includes(Number(errorClass));
+    if (step === REINITIALIZE_STEP && isUnanswered) return 'perhaps';
+    return lastStepDone >= CLEAR_STEP || (step === CLEAR_STEP && isUnanswered) ? 'partly' : undefined;
 }
 
 /** One for each step done, then exactly one with an end. */
@@ -59,6 +70,8 @@ export interface ScCertificateProgressMessage {
     targetNetworkPortInstance: number;
     timeStamp: string;
     status: ScCertificateStatus;
+    /** When failed or cancelled. */
+    done?: Done;
     step?: number;
     stepName?: string;
     /** When failed. */

@@ -31,7 +31,9 @@ export function SendFollowedWrite(parameters: TaskParameters, reference: string)
             if (ok) Toasts.Show({ key: requestId, request, isFailure: false });
         });
         useChannel(MessageChannels, EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, message => {
-            if (message.requestId === requestId && message.direction === 'inbound') request.reply = DescribeReply(message);
+            if (message.requestId !== requestId || message.direction !== 'inbound') return;
+            // It may come after the timeout.
+            Object.assign(request, { status: 'ok', outcome: 'sent', reason: undefined, reply: DescribeReply(message) });
         });
         useChangeToasts(() => [request]);
     });

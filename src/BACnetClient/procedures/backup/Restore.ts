@@ -11,7 +11,7 @@ import { DeviceMode } from './DeviceMode';
 /** An AtomicWriteFile of one record without that record: header, file, the longest start, count, and the two tags around them. */
 const RECORD_WRITE_OVERHEAD_BYTES = 18;
 
-const PARTLY_WRITTEN = "The device's configuration files may be partly written: restore again before you rely on it.";
+const PARTLY_WRITTEN = "The device's files may be partly written: restore again before you rely on it.";
 
 /** The end is asked for so long while the device is busy, and one that says that it stores the files is waited for. */
 const STORING_MS = 120_000;
@@ -185,7 +185,6 @@ export async function RunRestore(
     options: { password: string; allowIdentityMismatch: boolean },
 ): Promise<{ status: 'succeeded' } | BackupRestoreFailure> {
     const mode = new DeviceMode(run, 'restore', options.password);
-    const writers: FileWriter[] = [];
     try {
         CompareIdentity(run, device, await mode.CheckDevice(), options.allowIdentityMismatch);
         CheckRecordsFit(run, files);
@@ -196,7 +195,6 @@ export async function RunRestore(
         run.client.AskAfterReturn(() => mode.CheckAfterReturn());
         for (const [fileIndex, { fileInstance, objectName, content }] of files.entries()) {
             const writer = new FileWriter(run, { fileIndex, fileCount: files.length, fileInstance }, content);
-            writers.push(writer);
             await writer.RestoreFile(objectName);
         }
         await mode.CheckNotLeft();
@@ -205,9 +203,9 @@ export async function RunRestore(
     } catch (stop) {
         run.client.AskAfterReturn();
         const failure = await mode.Fail(stop);
-        if (stop instanceof Unconfirmed || writers.every(({ harm }) => harm === 'none')) return failure;
-        if (failure.status === 'cancelled') run.Warn('abort', PARTLY_WRITTEN);
-        else failure.reason += ` ${PARTLY_WRITTEN}`;
+        if (stop instanceof Unconfirmed) run.done = 'perhaps';
+        // What is left on the device comes first: a line may be too short for the rest.
+        else if (run.done) failure.reason = `${PARTLY_WRITTEN} ${failure.reason}`;
         return failure;
     }
 }

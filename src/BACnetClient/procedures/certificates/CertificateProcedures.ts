@@ -2,6 +2,7 @@ import { BrokerNames } from '../../../Common/BrokerNames';
 import { loggerObj } from '../../../Common/Host/Logger';
 import { MAX_PASSWORD_CHARACTERS } from '../../../Common/Records/Procedures';
 import {
+    CertificatesChanged,
     CHANGE_DISAPPROVED,
     CLEAR_STEP,
     DescribeCertificateFileLeft,
@@ -153,7 +154,7 @@ export class CertificateProcedures {
     /** False when it goes on, for now or to its end. */
     private cancel(run: Run, why?: string): boolean {
         if (!this.context().stack.SCCertificateCancel(run.procedureId)) return false;
-        this.finish(run, { status: 'cancelled', reason: cancelled(why) });
+        this.finish(run, endedEarly(run, { status: 'cancelled', reason: cancelled(why) }));
         log(run, 'cancelled.');
         return true;
     }
@@ -213,13 +214,13 @@ export class CertificateProcedures {
             run.lastStepDone = step;
             this.publish(run, { status: 'running', ...fields });
         } else if (status === statuses.succeeded) this.finish(run, { status: 'succeeded', ...fields, ...doubtOf(run) });
-        else if (status === statuses.cancelled) this.finish(run, { status: 'cancelled', reason: cancelled() });
+        else if (status === statuses.cancelled) this.finish(run, endedEarly(run, { status: 'cancelled', reason: cancelled() }));
         else {
             const reason =
                 errorClass === CHANGE_DISAPPROVED && run.refusal
                     ? run.refusal
                     : describeFailure(run.procedure, step, errorClass, errorCode);
-            this.finish(run, { status: 'failed', ...fields, errorClass, errorCode, reason });
+            this.finish(run, endedEarly(run, { status: 'failed', ...fields, errorClass, errorCode, reason }));
         }
     };
 
@@ -279,6 +280,10 @@ export class CertificateProcedures {
 
 type Own = Pick<ScCertificateProgressMessage, 'status'> & Partial<ScCertificateProgressMessage>;
 
+const endedEarly = ({ lastStepDone }: Run, fields: Own): Own => ({
+    ...fields,
+    done: CertificatesChanged(lastStepDone, fields.step, fields.errorClass),
+});
 const doubtOf = ({ doubt }: Run) => (doubt ? { reason: doubt } : {});
 const stepFields = (step: number) => ({ step, stepName: ScCertificateStepName(step) });
 const log = ({ procedureId }: Run, line: string) => logger.info(`BACnet/SC certificate procedure ${procedureId} ${line}`);

@@ -1,15 +1,14 @@
 import type { Procedure, ProcedureFailure } from '../Procedure';
 import { Stop } from '../Procedure';
 import { FileLabel, MAX_CONTENT_BYTES, ReadFileAccess, ReadFileContent, ReadFileName, ReadFileSize } from './FileReader';
-import { FileWriter } from './FileWriter';
+import { FileWriter, type Harm } from './FileWriter';
 
 export type FileDownloadResult = { status: 'succeeded'; content: Buffer } | ProcedureFailure;
-export type FileUploadResult =
-    { status: 'succeeded'; bytesWritten: number } | (ProcedureFailure & { deviceFileChanged: boolean });
+export type FileUploadResult = { status: 'succeeded'; bytesWritten: number } | ProcedureFailure;
 
 const ONLY_FILE = { fileIndex: 0, fileCount: 1 };
 
-const harms = {
+const harms: Record<Harm, string> = {
     none: "wasn't changed",
     'perhaps truncated': 'may have been truncated',
     truncated: 'was truncated, so it is empty now',
@@ -67,7 +66,6 @@ export async function RunFileUpload(run: Procedure, fileInstance: number, data: 
         return { status: 'succeeded', bytesWritten: length };
     } catch (stop) {
         const { status, reason } = run.Fail(stop);
-        const harm = status === 'failed' ? ` The file on the device ${harms[writer.harm]}.` : '';
-        return { status, reason: reason + harm, deviceFileChanged: writer.harm !== 'none' };
+        return { status, reason: `${reason} The file on the device ${harms[writer.harm]}.` };
     }
 }

@@ -33,13 +33,17 @@ function groupAt(records: Buffer[], start: number, chunkBytes: number): Buffer[]
 const octetsOf = (part: FileContent): number =>
     Array.isArray(part) ? part.reduce((sum, record) => sum + EncodedLength(record), 0) : part.length;
 
+const IsAck = ({ kind }: ConfirmedReply): boolean => kind === 'complexAck' || kind === 'simpleAck';
+
 /** A record can't be split. */
 const canBeLess = (part: FileContent): boolean => part.length > 1 && octetsOf(part) > MIN_CHUNK_BYTES;
+
+export type Harm = 'none' | 'perhaps truncated' | 'truncated' | 'written';
 
 /** Puts content in the place of all that a File object holds. */
 export class FileWriter {
     /** The most that has happened to the device's file so far. */
-    harm: 'none' | 'perhaps truncated' | 'truncated' | 'written' = 'none';
+    harm: Harm = 'none';
     private readonly instance: number;
     private readonly size: number;
     private readonly place: FilePlace;
@@ -69,18 +73,27 @@ export class FileWriter {
         await this.writeAll();
     }
 
+    private note(harm: Harm): void {
+        this.harm = harm;
+        this.run.done = 'partly';
+    }
+
     private async create(): Promise<void> {
         const { run, instance } = this;
         run.Info('files', `File ${instance} doesn't exist. Creating it.`);
-        const reply = await run.Request(() => run.client.CreateFileObject(instance, AccessOf(this.content)), {
+        const send = async () => {
+            const answer = await run.client.CreateFileObject(instance, AccessOf(this.content));
+            if (IsAck(answer) || MayHaveActed(answer)) run.done = 'partly';
+            return answer;
+        };
+        const reply = await run.Request(send, {
             async lookForEffect() {
                 const found = await run.ReadFileProperty(instance, PROPERTY.FILE_ACCESS_METHOD);
                 if (IsError(found, 'unknownObject')) return 'not done';
                 return found.kind === 'complexAck' ? 'done' : 'unknown';
             },
         });
-        if (reply.kind !== 'complexAck' && reply.kind !== 'simpleAck')
-            Stop(`File ${instance} doesn't exist and couldn't be created.`, reply);
+        if (!IsAck(reply)) Stop(`File ${instance} doesn't exist and couldn't be created.`, reply);
     }
 
     private async truncate(currentSize: number | null): Promise<void> {
@@ -107,8 +120,8 @@ export class FileWriter {
         const { run, instance, content } = this;
         const send = async () => {
             const answer = await run.client[by](instance, 0);
-            if (answer.kind === 'simpleAck') this.harm = 'truncated';
-            else if (MayHaveActed(answer)) this.harm = 'perhaps truncated';
+            if (answer.kind === 'simpleAck') this.note('truncated');
+            else if (MayHaveActed(answer)) this.note('perhaps truncated');
             return answer;
         };
         const length = Array.isArray(content) ? RECORD_COUNT : FILE_SIZE;
@@ -117,7 +130,7 @@ export class FileWriter {
             const left = await this.waitUntilHeard(`Truncating File ${instance}`, length);
             // Some devices give 0 whatever the file holds.
             if (ReadNumberValue(left) !== 0 || currentSize === 0) return 'not done';
-            this.harm = 'truncated';
+            this.note('truncated');
             return 'done';
         };
         return run.Request(send, { lookForEffect });
@@ -163,7 +176,7 @@ export class FileWriter {
         const { run, instance } = this;
         const send = async () => {
             const answer = await run.client.WriteFile(instance, start, part);
-            if (HasLeft(answer)) this.harm = 'written';
+            if (HasLeft(answer)) this.note('written');
             return answer;
         };
         const lookForEffect = async () => {

@@ -87,7 +87,7 @@ test('BACnet/SC: the hub by its host, an empty hub, a failed certificate step', 
     expect(FormatNetworkKeyDisplay(ON_HUB)).toBe('SC (hub.example) Device: 12');
     expect([[12], []].map(own => ShouldShowEmptyHubHint('BACnetSC', [DEVICE, ON_HUB], own))).toEqual([true, false]);
     expect(DescribeScCertificateFailure({ step: 8, stepName: 'Restart', errorClass: '65536', errorCode: 9 })).toBe(
-        "Restart (ReinitializeDevice) failed: the device rejected it: unrecognized-service (9). The device doesn't support this service.",
+        "The device holds the change, and takes it up at the next ACTIVATE_CHANGES or warm start. Restart (ReinitializeDevice) failed: the device rejected it: unrecognized-service (9). The device doesn't support this service.",
     );
     expect(DescribeScCertificateFailure({})).toBe('no reason given.');
 });
@@ -99,5 +99,5 @@ test.each([
     ['addIssuer', 7, 2, 'is incomplete'],
 ])('%s, failed in step %i with class %i: the certificate file on the device %s', (procedure, step, errorClass, left) => {
     const text = DescribeScCertificateFailure({ procedure, step, errorClass });
-    expect(/The certificate file on the device (.*):/.exec(text)?.[1] ?? '').toBe(left);
+    expect(/The certificate file on the device ([^:]*):/.exec(text)?.[1] ?? '').toBe(left);
 });

@@ -2,6 +2,7 @@ import { IsChange } from '../../../Common/ActionClassification';
 import { Capitalise } from '../../../Common/TextTransforms';
 import type { CommandResultEntry, ReadValue } from '../../Components/Commands/Results/CommandResultEntry';
 import { IsWriteAction } from '../Commands/WriteActions';
+import { ProgressText } from './ProcedureTexts';
 import { RefusalName } from './ReplyText';
 import { FatesOf, StateOf, type Fate, type RequestState } from './RequestStates';
 import { NamesIn, SentText, SentTo, StationText } from './RequestText';
@@ -55,9 +56,9 @@ export function TellingOf(entry: CommandResultEntry, now?: number): Telling {
     const { isDone } = state;
     const says = SaysText(entry.readBack);
     const why = Join([refusalOf(entry), entry.reason], ' ');
-    if (isDone === undefined) return { ...state, sent: SentText(entry), news: says || why };
-    if (isDone === true) return { ...state, sent: SentText(entry), news: says || answerText(entry) };
-    if (isDone === 'partly' && !entry.isHalfDone) {
+    if (isDone === undefined) return { ...state, sent: SentText(entry), news: says || why || ProgressText(entry) };
+    if (isDone === true) return { ...state, sent: SentText(entry), news: says || answerText(entry) || why };
+    if (isDone === 'partly' && !entry.done) {
         const [sent, rest] = partsOf(entry);
         return { ...state, sent, news: Join([rest, why], '. ') };
     }

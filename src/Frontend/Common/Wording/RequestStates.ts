@@ -1,5 +1,6 @@
 import { GetActionClassification, IsChange } from '../../../Common/ActionClassification';
 import { IsUnsent } from '../../../Common/Outcomes';
+import type { RunningProcedure } from '../../../Common/ProcedureWords';
 import { BuildWritePropertyMultipleFailureBreakdown, ExtractFirstFailedWriteAttempt } from '../../../Common/WriteFailures';
 import type { CommandResultEntry, ReplyDetail } from '../../Components/Commands/Results/CommandResultEntry';
 import { IsWriteAction } from '../Commands/WriteActions';
@@ -12,7 +13,7 @@ export interface RequestState {
 }
 
 /** What can be said of a request. Only where `isDone` is false is it certain that nothing has changed on the device. */
-const STATES = {
+export const STATES = {
     sending: { label: 'Sending…' },
     awaited: { label: 'Waiting for the reply…' },
     running: { label: 'Running…' },
@@ -65,10 +66,17 @@ function stateOfUnconfirmed(entry: CommandResultEntry, now: number): keyof typeo
     return 'unanswered';
 }
 
+/** Of a backup, a restore, a file transfer or a change of certificates. */
+export function NameOfProcedure({ status, done }: Pick<RunningProcedure, 'status' | 'done'>) {
+    if (status === 'waiting-for-signature') return 'running';
+    if (status === 'running' || !done) return status;
+    return done === 'partly' ? 'partlyWritten' : 'unanswered';
+}
+
 function nameOfState(entry: CommandResultEntry, now: number): keyof typeof STATES {
     const { status, procedure, action, outcome } = entry;
-    if (entry.isHalfDone) return 'partlyWritten';
-    if (procedure) return procedure;
+    if (procedure) return NameOfProcedure({ status: procedure, done: entry.done });
+    if (entry.done === 'partly') return 'partlyWritten';
     if (entry.changes) return 'notSent';
     const fates = new Set(FatesOf(entry));
     const isAll = (...wanted: Fate[]) => [...fates].every(fate => wanted.includes(fate));

@@ -1,5 +1,6 @@
 import { NETWORK_TYPE_MSTP, networkKeyDecoder } from '../../../Common/NetworkKey';
 import { Datatype } from '../../../Common/Packet';
+import { CERTIFICATE_WORK } from '../../../Common/ProcedureWords';
 import { GLOBAL_BROADCAST_NETWORK } from '../../../Common/RequestEnvelope';
 import { IsPresent } from '../../../Common/taskParameters';
 import type { PropertyElement, TaskParameters } from '../../../Common/Tasks';
@@ -119,11 +120,15 @@ export function SentText(entry: CommandResultEntry): string {
             : Preview(NamesIn(properties))
         : isTyped
           ? ElementText(single as unknown as PropertyElement)
-          : Join([ObjectText(entry), datesOf(entry), FileText(single)]);
-    return Join([what, StationText(SentTo(entry))]);
+          : Join([ObjectText(entry), datesOf(entry), procedureOf(single)]);
+    return Join([what, StationText(SentTo(entry)), fileName(single.filePath)]);
 }
 
-const FILE_USES: Record<string, string> = { backup: 'Backup to', restore: 'Restore from' };
+const PROCEDURES: Partial<Record<string, string>> = { ...CERTIFICATE_WORK, backup: 'Backup', restore: 'Restore' };
 
-/** Of a backup or a restore. Its card outlives the page that has chosen the file. */
-export const FileText = ({ mode, filePath }: TaskParameters): string => Labelled(FILE_USES[textOf(mode)] ?? '', textOf(filePath));
+const procedureOf = ({ mode, procedure }: TaskParameters): string => PROCEDURES[textOf(procedure ?? mode)] ?? '';
+
+const fileName = (path: unknown): string => textOf(path).replace(/^.*[\\/]/, '');
+
+/** What a procedure does, and with which file. Its card outlives the page that has chosen them. */
+export const ProcedureText = (payload: TaskParameters): string => Join([procedureOf(payload), payload.filePath], ': ');

@@ -2,6 +2,7 @@ import { ToNumber } from '../../../Common/Packet';
 import { CHANGE_DISAPPROVED, DescribeCertificateFileLeft } from '../../../Common/Records/ScCertificates';
 import type { NumberOrText } from '../../../Common/Tasks';
 import { BACnetEnumerations } from '../../bridge';
+import { Join } from './Words';
 import { TranslateAbortReason, TranslateError, TranslateRejectReason } from './GetErrorTranslation';
 
 /** What each step of a BACnet/SC certificate procedure sends, from step 1. */
@@ -63,5 +64,6 @@ export function DescribeScCertificateFailure(message: FailedStep, enumName = Win
     const request = STEP_REQUESTS[(message.step ?? 0) - 1];
     const prefix = message.stepName ? `${message.stepName}${request ? ` (${request})` : ''} failed: ` : '';
     const left = DescribeCertificateFileLeft(message.procedure, message.step, message.errorClass);
-    return `${prefix}${describeCause(message, enumName)} ${left}`.trimEnd();
+    // It comes first: a line may be too short for the rest.
+    return Join([left, prefix + describeCause(message, enumName)], ' ');
 }

@@ -274,11 +274,11 @@ it('a backup leaves its page ready for the device that was chosen meanwhile', as
         return row.get<HTMLInputElement>('input').element.value;
     };
     expect([valueOf('Device instance'), valueOf('Save to')]).toEqual(['1201', '']);
-    expect(window.text()).toMatch(/Progress ?Device 1200 ?Backup complete/);
+    expect(window.text()).toMatch(/Progress ?Device 1200 ?Succeeded/);
     await window.getComponent(CommandPage).vm.$emit('set', 'destinationDevice', '/IP/10.0.0.13:47808/0//1301');
     await flushPromises();
-    expect(window.text()).not.toContain('Backup complete');
-    expect(window.get('[role=article]').text()).toContain('Backup to /saved.json');
+    expect(window.text()).not.toMatch(/Progress ?Device/);
+    expect(window.get('[role=article]').text()).toContain('Backup: /saved.json');
 });
 
 it('another device, or another backup, takes back the consent to restore what differs', async () => {

@@ -99,11 +99,11 @@ it('keeps a question and a transfer with the File that they are about', async ()
 it.each([
     [false, 'Upload failed. No.'],
     [true, "Upload failed. No. The device's file may be partly written."],
-])('warns of a failed upload that has changed the file (%s)', async (deviceFileChanged, line) => {
+])('warns of a failed upload that has changed the file (%s)', async (isChanged, line) => {
     const pane = await openFile();
     await pane.press('Upload file');
     await pane.press('Replace it');
-    await pane.hear({ status: 'failed', reason: 'No.', deviceFileChanged });
+    await pane.hear({ status: 'failed', reason: 'No.', ...(isChanged && { done: 'partly' }) });
     expect(pane.line()).toBe(line);
 });
 

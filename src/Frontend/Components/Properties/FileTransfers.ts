@@ -69,7 +69,7 @@ function follow(transfer: Transfer, mode: TransferMode, requestId: string) {
         if (progress) Object.assign(transfer, { bytesDone: progress.bytesDone, bytesTotal: progress.bytesTotal });
         if (message.mode === 'upload') {
             transfer.bytesTotal = message.bytesTotal ?? transfer.bytesTotal;
-            transfer.deviceChanged ||= !!message.deviceFileChanged || transfer.bytesDone > 0;
+            transfer.deviceChanged ||= !!message.done;
         }
         transfer.bytesDone = message.bytesWritten ?? transfer.bytesDone;
         transfer.warnings = message.warnings ?? [];

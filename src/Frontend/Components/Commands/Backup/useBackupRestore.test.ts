@@ -42,9 +42,10 @@ async function Show(device: string) {
     async function hear(status: ProcedureStatus): Promise<void> {
         const task = host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH).at(-1)!
             .parameters as unknown as BackupRestoreParameters;
-        const { mode, filePath } = task;
+        const { mode, filePath, networkKey } = task;
         const requestId = task._meta!.requestId!;
-        const run = { procedureId: requestId, requestId, mode, deviceInstance: Number(task.deviceInstance), filePath };
+        const deviceInstance = Number(task.deviceInstance);
+        const run = { procedureId: requestId, requestId, mode, networkKey, deviceInstance, filePath };
         kept.push({ ...run, sequence: kept.length + 1, status, timeStamp: '' });
         host.deliver(EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, kept.at(-1)!);
         await flushPromises();

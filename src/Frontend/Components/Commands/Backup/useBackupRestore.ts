@@ -26,8 +26,11 @@ const filters = [{ name: 'BACnet Brindor backup', extensions: ['json'] }];
 /** A device by all that tells it from others. What isn't known yet is empty, and fits any. */
 type Target = readonly [session: string, address: string, instance: string];
 
-/** Kept for those who come back to a run: its messages tell no address. */
-let lastStart: { requestId: string; target: Target } | undefined;
+const targetOf = (key: string | undefined, instance: string): Target => [
+    textOf(NetworkSession.value),
+    networkKeyDecoder.GetNodeKey(textOf(ByAnyHub(key))),
+    instance,
+];
 
 const outside = (value: unknown, { min, max }: Bounds, problem: string) =>
     IsPresent(value) && !IsIntegerInRange(value, min, max) ? problem : '';
@@ -44,21 +47,16 @@ export function useBackupRestore(props: CommandPageProps) {
     const startError = ref('');
     let prefilled = '';
     const run = useProcedureRun({
-        onAdopt: ({ mode, deviceInstance, filePath, requestId }) => {
+        onAdopt: ({ mode, deviceInstance, filePath, networkKey }) => {
             prefilled = String(deviceInstance);
             Object.assign(form, { mode, deviceInstance: prefilled, ...NO_CONSENT });
-            const started = requestId === lastStart?.requestId ? lastStart.target : undefined;
-            file.value = { path: filePath, target: started ?? [target.value[0], '', prefilled] };
+            file.value = { path: filePath, target: targetOf(networkKey, prefilled) };
         },
     });
     const restoring = computed(() => form.mode === 'restore');
 
     const destination = computed(() => DestinationKeyOf(props.parameterState));
-    const target = computed<Target>(() => [
-        textOf(NetworkSession.value),
-        networkKeyDecoder.GetNodeKey(textOf(ByAnyHub(destination.value))),
-        form.deviceInstance,
-    ]);
+    const target = computed(() => targetOf(destination.value, form.deviceInstance));
     /** One to save to is for one device and one successful run: whatever came next would take the place of that backup. */
     const file = shallowRef<{ path: string; target: Target }>();
     const filePath = computed(() => {
@@ -168,7 +166,6 @@ export function useBackupRestore(props: CommandPageProps) {
             _meta: { reference: 'BackupRestore', requestId },
         };
         if (!SendBACnetAction(START, parameters, 'BackupRestore')) return void (startError.value = NOT_TAKEN);
-        lastStart = { requestId, target: target.value };
         file.value = { path: filePath.value, target: target.value };
         run.Started({ requestId, networkKey }, mode, deviceInstance);
         props.registerSentRequest(props.commandName, requestId, START, { ...parameters, password: password && '••••' });

@@ -7,7 +7,8 @@ import { FakeBridge } from '../../../bridge/testing';
 import { useProcedureRun } from './useProcedureRun';
 
 const message = (sequence: number, more: Partial<ProcedureProgressMessage> = {}): ProcedureProgressMessage => ({
-    ...{ procedureId: 'p1', requestId: 'r1', sequence, mode: 'backup', deviceInstance: 7, filePath: '/b.json', timeStamp: '' },
+    ...{ procedureId: 'p1', requestId: 'r1', sequence, mode: 'backup', networkKey: '/IP/10.0.0.9:47808/0//7' },
+    ...{ deviceInstance: 7, filePath: '/b.json', timeStamp: '' },
     ...{ status: 'running', event: { level: 'info', step: 'files', message: `step ${sequence}` } },
     ...more,
 });

@@ -17,7 +17,7 @@ import { useRequestsOnShow } from '../../../stores/RequestsOnShow';
 export const MAX_LOG_ENTRIES = 500;
 
 export type ProcedureRun = ReturnType<typeof useProcedureRun>;
-type Outcome = Pick<ProcedureProgressMessage, 'reason' | 'warnings' | 'abortSent' | 'abortReply'>;
+type Outcome = Pick<ProcedureProgressMessage, 'done' | 'reason' | 'warnings' | 'abortSent' | 'abortReply'>;
 
 /** Downloads and uploads report on the same channel. */
 const isOurs = (message: AnyProgressMessage): message is ProcedureProgressMessage =>
@@ -59,7 +59,8 @@ export function useProcedureRun({ onAdopt }: { onAdopt: (message: ProcedureProgr
     }
 
     function Adopt(message: ProcedureProgressMessage): void {
-        follow({ procedureId: message.procedureId, requestId: message.requestId });
+        const { procedureId, requestId, networkKey } = message;
+        follow({ procedureId, requestId, networkKey });
         mode.value = message.mode;
         deviceInstance.value = message.deviceInstance;
         status.value = 'running';

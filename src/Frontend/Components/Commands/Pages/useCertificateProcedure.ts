@@ -1,6 +1,6 @@
 import { computed, reactive, ref, shallowRef, watch } from 'vue';
 import { networkKeyDecoder } from '../../../../Common/NetworkKey';
-import { MAX_PASSWORD_CHARACTERS } from '../../../../Common/Records/Procedures';
+import { MAX_PASSWORD_CHARACTERS, type Done } from '../../../../Common/Records/Procedures';
 import {
     AwaitsCertificate,
     MAX_NETWORK_PORT_INSTANCE,
@@ -16,7 +16,7 @@ import type { CommandResult, TaskParameters } from '../../../../Common/Tasks';
 import { useChannel } from '../../../../PageCommon/useChannel';
 import { NOT_TAKEN, SendBACnetAction } from '../../../BACnetActions/Senders';
 import { EventNames, FileDialogs, MessageChannels } from '../../../bridge';
-import { DescribeScCertificateFailure } from '../../../Common/Wording/SCCertificateFailure';
+import { EndText } from '../../../Common/Wording/ProcedureTexts';
 import { useDeviceSettingsStore } from '../../../stores/DeviceSettings';
 import { useRequestsOnShow } from '../../../stores/RequestsOnShow';
 import { TellWhileInUse, type CommandPageProps } from '../PageContract';
@@ -50,6 +50,7 @@ const nothing = {
     lastSequence: 0,
     completedSteps: [] as readonly number[],
     failedStep: undefined as number | undefined,
+    done: undefined as Done | undefined,
     reason: '',
     /** Why the last signed certificate or cancel was refused. */
     refusal: '',
@@ -226,7 +227,8 @@ export function useCertificateProcedure(props: CommandPageProps) {
         run.lastSequence = message.sequence;
         rawMessages.value = [...rawMessages.value, message];
         status.value = message.status;
-        run.reason = message.status === 'failed' ? DescribeScCertificateFailure(message) : (message.reason ?? run.reason);
+        run.done = message.done;
+        run.reason = EndText(message) || run.reason;
         if (message.status === 'running' && message.step !== undefined)
             run.completedSteps = [...new Set([...run.completedSteps, message.step])];
         if (message.status === 'failed') run.failedStep = message.step;

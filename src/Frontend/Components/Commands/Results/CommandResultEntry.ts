@@ -1,6 +1,6 @@
 import type { Outcome } from '../../../../Common/Outcomes';
 import type { BACnetJSONPacket } from '../../../../Common/Packet';
-import type { ProcedureStatus } from '../../../../Common/Records/Procedures';
+import type { Done, FileProgress, ProcedureStatus } from '../../../../Common/Records/Procedures';
 import type { TaskAction } from '../../../../Common/TaskActions';
 import type { PropertyElement, TaskParameters } from '../../../../Common/Tasks';
 import type { CommandExpectation, CommandForm } from '../../../Common/Commands';
@@ -68,8 +68,11 @@ export interface CommandResultEntry {
     listeningUntil?: number;
     /** How far a backup, a restore or a file transfer has got: its start is no more than accepted. */
     procedure?: ProcedureStatus;
-    /** It has failed after a part of it was done. What that has left on the device stands in `reason`. */
-    isHalfDone?: boolean;
+    /** What it has changed on its device. Where it has ended early, `reason` tells what that has left there. */
+    done?: Done;
+    progress?: FileProgress;
+    /** What it does just now, where `progress` doesn't say. */
+    step?: string;
     expectation?: CommandExpectation;
     isTestStep?: boolean;
 }

@@ -1,9 +1,8 @@
-import { onScopeDispose, shallowReactive } from 'vue';
+import { onScopeDispose, shallowReactive, watch } from 'vue';
 import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { NetworkOf } from '../../../../Common/Networks';
 import { PropertyResultsOf } from '../../../../Common/Packet';
-import type { AnyProgressMessage } from '../../../../Common/Records/Procedures';
-import type { ScCertificateProgressMessage } from '../../../../Common/Records/ScCertificates';
+import type { RunningProcedure } from '../../../../Common/ProcedureWords';
 import type { ActivityLogMessage } from '../../../../Common/Records/Replies';
 import type { TaskAction } from '../../../../Common/TaskActions';
 import type { CommandResult, PropertyElement, TaskParameters } from '../../../../Common/Tasks';
@@ -13,8 +12,9 @@ import { EventNames, MessageChannels } from '../../../bridge';
 import type { CommandExpectation, CommandForm } from '../../../Common/Commands';
 import { IsWriteAction } from '../../../Common/Commands/WriteActions';
 import { StateOf } from '../../../Common/Wording/RequestStates';
-import { DescribeScCertificateFailure } from '../../../Common/Wording/SCCertificateFailure';
+import { EndText, StepText } from '../../../Common/Wording/ProcedureTexts';
 import { useChangeToasts } from '../../../composables/useChangeToasts';
+import { useRunningProcedures } from '../../../composables/useRunningProcedures';
 import { useBrindorStore } from '../../../stores/Brindor';
 import { useRequestsOnShow } from '../../../stores/RequestsOnShow';
 import {
@@ -35,8 +35,6 @@ import { RefreshShownValue } from './RefreshShownValue';
 
 const MAX_ENTRIES_PER_COMMAND = 10;
 const AUTO_READ_DELAY_MS = 250;
-
-type ProcedureNews = Pick<AnyProgressMessage, 'requestId' | 'status' | 'reason' | 'timeStamp'>;
 
 export const GenerateRequestId = (): string => crypto.randomUUID();
 
@@ -178,24 +176,38 @@ export function useCommandResults() {
         if (entry.readBack?.length && StateOf(entry).isDone === 'perhaps') scheduleReadBack(entry);
     }
 
-    function HandleProgress({ requestId, status, reason, timeStamp }: ProcedureNews): void {
-        const entry = requestId && FindEntry(requestId);
+    function HandleProcedure(message: RunningProcedure): void {
+        const entry = FindEntry(message.requestId);
         if (!entry) return;
-        const hasFailed = status === 'failed' || status === 'cancelled';
+        const procedure = message.status === 'waiting-for-signature' ? 'running' : message.status;
         Object.assign(entry, {
-            procedure: status,
-            status: hasFailed ? 'failed' : 'ok',
+            procedure,
+            status: procedure === 'failed' || procedure === 'cancelled' ? 'failed' : 'ok',
             outcome: undefined,
-            reason,
-            resolvedAt: timeStamp,
+            done: message.done,
+            progress: ('event' in message && message.event?.progress) || entry.progress,
+            step: StepText(message),
+            reason: procedure === 'running' ? undefined : EndText(message),
+            resolvedAt: message.timeStamp,
         });
     }
 
-    function HandleCertificateProgress({ status, ...message }: ScCertificateProgressMessage): void {
-        const isWaiting = status === 'waiting-for-signature';
-        const reason = status === 'failed' ? DescribeScCertificateFailure(message) : message.reason;
-        HandleProgress({ ...message, reason, status: isWaiting ? 'running' : status });
+    /** A procedure goes on when its page is left, and has its card on the next visit too. */
+    function takeUp(message: RunningProcedure): void {
+        const { requestId, networkKey, timeStamp } = message;
+        if (!requestId || FindEntry(requestId)) return;
+        if ('procedure' in message) {
+            const action = EventNames.EVENT_BACNET_CLIENT_START_SC_CERTIFICATE_PROCEDURE;
+            RegisterSentRequest('RunSCCertificateProcedure', requestId, action, { networkKey, procedure: message.procedure });
+        } else if (message.mode === 'backup' || message.mode === 'restore') {
+            const { mode, filePath } = message;
+            const action = EventNames.EVENT_BACNET_CLIENT_START_BACKUP_RESTORE_PROCEDURE;
+            RegisterSentRequest('RunBackupRestore', requestId, action, { networkKey, mode, filePath });
+        } else return;
+        Object.assign(FindEntry(requestId)!, { sentAt: timeStamp });
+        HandleProcedure(message);
     }
+    watch(useRunningProcedures(), running => running.forEach(takeUp));
 
     /** The device has had the request after all, and may have carried it out since the value was read back. */
     function takeBackTimeout(entry: CommandResultEntry): void {
@@ -242,8 +254,8 @@ export function useCommandResults() {
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, HandleCommandResult);
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, HandleActivityLogMessage);
-    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, HandleProgress);
-    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SC_CERTIFICATE_PROGRESS, HandleCertificateProgress);
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, HandleProcedure);
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SC_CERTIFICATE_PROGRESS, HandleProcedure);
     onScopeDispose(() => readBacks.forEach(clearTimeout));
 
     return {

@@ -208,13 +208,13 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
             const sizeNow = await readSize();
             if (!sizeNow || IndexBehind(sizeNow) !== propertyArrayIndex + 1) {
                 giveUp(commandName, task, sent, MAY_BE_ENLARGED);
-                return void Object.assign(tracker.FindEntry(sent.requestId) ?? {}, { isHalfDone: true });
+                return void Object.assign(tracker.FindEntry(sent.requestId) ?? {}, { done: 'partly' });
             }
         }
         if (reply?.explanation && entry) tracker.DropEntry(entry);
         const written = await ask(commandName, write, { ...sent, form: { ...sent.form, propertyArrayIndex } });
         if (!written.entry || reply?.explanation) return;
-        if (written.reply?.explanation) Object.assign(written.entry, { reason: STAYS_EMPTY, isHalfDone: true });
+        if (written.reply?.explanation) Object.assign(written.entry, { reason: STAYS_EMPTY, done: 'partly' });
         else if (!written.reply) written.entry.reason = `${written.entry.reason ?? ''} ${MAY_STAY_EMPTY}`.trim();
     }
 
