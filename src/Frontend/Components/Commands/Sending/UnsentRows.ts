@@ -20,7 +20,7 @@ export function DescribeUnsentRows(
     const isWritten = GetEntriesForCommand(page.name).some(
         entry =>
             // What is still to be asked of the device may hold it back.
-            [true, undefined].includes(StateOf(entry).isDone as true) &&
+            (StateOf(entry).isDone ?? true) === true &&
             !entry.isPreparing &&
             rowsOf(page, entry.formParameters ?? {}) === rows,
     );
