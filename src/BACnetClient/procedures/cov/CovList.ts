@@ -187,16 +187,22 @@ export class CovList {
         if (device) device.heard = this.clock.elapsed();
     };
 
+    /** For how long its device has said nothing. */
+    SilenceOf(entry: CovSubscription): number {
+        return this.clock.elapsed() - (this.devices.get(GetNodeKey(entry.networkKey))?.heard ?? -Infinity);
+    }
+
     /** Its user wants it asked for now. */
     EndPause(entry: CovSubscription): void {
         this.pauses.delete(entry);
         this.NoteHeard(entry.networkKey);
     }
 
-    /** The one that was asked for longest ago comes first: a device may ignore some of them. */
-    InTurn(): CovSubscription[] {
+    /** The device that was asked longest ago comes first, and so does the one of its subscriptions: it may ignore some of them. */
+    InTurn(entries: CovSubscription[]): CovSubscription[] {
         const askedAt = (entry: CovSubscription) => this.asked.get(entry) ?? 0;
-        return [...this.entries.values()].sort((one, other) => askedAt(one) - askedAt(other));
+        const deviceAskedAt = ({ networkKey }: CovSubscription) => this.devices.get(GetNodeKey(networkKey))?.asked ?? 0;
+        return entries.toSorted((one, other) => deviceAskedAt(one) - deviceAskedAt(other) || askedAt(one) - askedAt(other));
     }
 
     /**
