@@ -162,6 +162,20 @@ it('keeps the subscriptions of a device that loses every third frame', async () 
     }
 });
 
+it('has a device that was away make its other subscriptions again, too', async () => {
+    const { client, device, list, command, subscribe } = await start();
+    for (const [at, lifetime] of [60, 3600, 3600].entries()) await subscribe({ subscriberProcessIdentifier: at + 1, lifetime });
+    for (const { id } of list().slice(0, 2)) command({ command: 'autoRenew', id, autoRenew: true });
+    device.traits.silent = true;
+    await client.run(200_000);
+    // Without a word.
+    device.memory.clear();
+    device.traits.silent = false;
+    await client.run(70_000);
+    expect(SubscriptionsOf(device).map(({ process }) => process)).toEqual([1, 2]);
+    expect(list()).toMatchObject([1, 1, 0].map(renewals => ({ status: 'active', renewals })));
+});
+
 it("a device's word of its restart ends its subscriptions, and has those with auto-renew made again", async () => {
     const { client, device, list, subscribe, keepAlive } = await start();
     await subscribe({ lifetime: 600 });

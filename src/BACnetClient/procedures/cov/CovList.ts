@@ -253,6 +253,8 @@ export class CovList {
 
     private afterAcknowledgement(entry: CovSubscription, { purpose, terms }: CovRequest): Partial<CovSubscription> {
         const isRenewal = purpose === 'renewal';
+        if (entry.autoRenew && this.isDropped(entry)) this.expireOthers(entry);
+        this.lapses.delete(entry);
         this.pauses.delete(entry);
         this.agreed.set(entry, terms);
         this.addresses.set(entry, this.ownAddresses());
@@ -266,6 +268,16 @@ export class CovList {
             renewing: false,
             renewals: entry.renewals + Number(isRenewal),
         };
+    }
+
+    /** A device that is back after so long may have been without power: what it hasn't been asked for since is asked for anew. */
+    private expireOthers(entry: CovSubscription): void {
+        const lapsedAt = this.lapses.get(entry) ?? -Infinity;
+        for (const other of this.entries.values()) {
+            const isOfDevice = GetNodeKey(other.networkKey) === GetNodeKey(entry.networkKey);
+            if (isOfDevice && other.autoRenew && other.status === 'active' && this.asked.get(other)! < lapsedAt)
+                this.Expire(other, 'The device was away, and may no longer hold it.');
+        }
     }
 
     private afterRefusal(entry: CovSubscription, { purpose }: CovRequest, reply: ConfirmedReply): Partial<CovSubscription> {
