@@ -129,6 +129,53 @@ it('gets back the others from a device that ignores one of them, and asks for th
     expect([4, 5, 6]).toContain(ignored);
 });
 
+it('leaves the live devices of a bus a slot while ten others there are silent, and soon finds the one that is back', async () => {
+    const { client, list, command, subscribe } = await start();
+    const others = await Promise.all(Array.from({ length: 10 }, (_, index) => client.site.add(behindRouter(20 + index))));
+    for (const { instance } of others) {
+        for (const process of [1, 2, 3, 4, 5])
+            await subscribe({ networkKey: client.keyOf(instance), subscriberProcessIdentifier: process, lifetime: 300 });
+    }
+    for (const { id } of list()) command({ command: 'autoRenew', id, autoRenew: true });
+    for (const { traits } of others) traits.silent = true;
+    // With the first look at them they aren't known to be silent.
+    await client.run(250_000);
+    for (let second = 0; second < 30; second++) {
+        const { replies } = await client.ask(Names.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, readingOf(client), 1000);
+        expect(replies).toHaveLength(1);
+    }
+    const last = others.at(-1)!;
+    last.memory.clear();
+    last.traits.silent = false;
+    await client.run(15_000);
+    expect(SubscriptionsOf(last)).toHaveLength(5);
+});
+
+it('keeps the subscriptions of a device that loses every third frame', async () => {
+    const { client, device, list, command, subscribe } = await start();
+    for (let process = 1; process <= 25; process++) await subscribe({ subscriberProcessIdentifier: process, lifetime: 90 });
+    for (const { id } of list()) command({ command: 'autoRenew', id, autoRenew: true });
+    device.traits.loseEvery = 3;
+    for (let second = 0; second < 600; second++) {
+        await client.run(1000);
+        expect(SubscriptionsOf(device)).toHaveLength(25);
+    }
+});
+
+it('has a device that was away make its other subscriptions again, too', async () => {
+    const { client, device, list, command, subscribe } = await start();
+    for (const [at, lifetime] of [60, 3600, 3600].entries()) await subscribe({ subscriberProcessIdentifier: at + 1, lifetime });
+    for (const { id } of list().slice(0, 2)) command({ command: 'autoRenew', id, autoRenew: true });
+    device.traits.silent = true;
+    await client.run(200_000);
+    // Without a word.
+    device.memory.clear();
+    device.traits.silent = false;
+    await client.run(70_000);
+    expect(SubscriptionsOf(device).map(({ process }) => process)).toEqual([1, 2]);
+    expect(list()).toMatchObject([1, 1, 0].map(renewals => ({ status: 'active', renewals })));
+});
+
 it("a device's word of its restart ends its subscriptions, and has those with auto-renew made again", async () => {
     const { client, device, list, subscribe, keepAlive } = await start();
     await subscribe({ lifetime: 600 });

@@ -1,12 +1,11 @@
 import type { RequestEnvelope } from '../../Common/RequestEnvelope';
 import type { BACnetStackParams, NumberOrText, Task } from '../../Common/Tasks';
+import type { OutstandingRequests } from '../scheduling/ConnectionRateLimiter';
 
 /** The confirmed requests that wait for a reply, as those see them who send or change the connection. */
-export interface InFlightTable {
+export interface InFlightTable extends OutstandingRequests {
     /** Right after the stack has accepted the request: reply, timeout and resend find it only through this record. */
     set(networkKey: string, invokeId: NumberOrText, task: Task): boolean;
-    /** How many requests are out that share the limit of this key. */
-    count(networkKey: string): number;
     /** Whether nobody seems to be at the station of this key: it has never answered, however long it had. */
     isVacant(networkKey: string): boolean;
     /** A scan begins: who was switched off may be there by now. */

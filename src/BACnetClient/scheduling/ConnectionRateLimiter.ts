@@ -67,6 +67,8 @@ export function CreateDefaultConnectionRateLimiterConfig(
     };
 }
 
+const shareOf = (slots: number, isPoll: boolean) => Math.max(1, isPoll ? Math.floor(slots / 2) : slots);
+
 /**
  * Admits confirmed requests while their station, or their MS/TP bus, has fewer outstanding than it takes. The delay of a
  * deferral only spaces the log lines: a held-back request goes out with the next free slot.
@@ -94,12 +96,10 @@ export class ConnectionRateLimiter {
             return { allowed: false, retryAfterMs: 0, connectionKey: '', routerNetworkKey: '', currentOutstanding: 0, limit: 0 };
         }
         const connectionKey = `${networkType}:${networkKeyDecoder.GetConnectionString(routerNetworkKey)}`;
-        const station = GetStationKey(networkKey);
-        const isOnBus = GetAdmissionKey(station) !== station;
-        const limit = this.config.limits[isOnBus ? NETWORK_TYPE_MSTP : networkType];
+        const { limit } = this.limitOf(networkKey);
         const currentOutstanding = this.outstanding.count(networkKey);
         const isFull = currentOutstanding >= limit;
-        const isKeptForOthers = !isFull && this.isShareTaken(task, limit, isOnBus, isFollowUpWaiting);
+        const isKeptForOthers = !isFull && this.isShareTaken(task, limit, isFollowUpWaiting);
         const allowed = !isFull && !isKeptForOthers;
         if (allowed) this.backOffs.delete(connectionKey);
         const retryAfterMs = allowed ? 0 : this.defer(connectionKey, `${currentOutstanding} of ${limit}`);
@@ -111,16 +111,28 @@ export class ConnectionRateLimiter {
     }
 
     /**
-     * Silent stations would hold every slot of their bus for as long as a timeout, so they get all but one. Polls get half of
-     * theirs, and half of all where a scan wants some: repeated before they are answered, they would let none end.
+     * Silent stations would hold every slot of their bus for as long as a timeout, so they get all but one, and polls half of those.
+     * The renewals of COV subscriptions, which go past the queue, keep to that too.
      */
-    private isShareTaken(task: Task, limit: number, isOnBus: boolean, isFollowUpWaiting: () => boolean): boolean {
+    isKeptFromSilent(networkKey: string, isPoll = false): boolean {
+        if (!this.outstanding.isSilent(networkKey)) return false;
+        const { limit, isOnBus } = this.limitOf(networkKey);
+        return this.outstanding.countSilent(networkKey) >= shareOf(isOnBus ? limit - 1 : limit, isPoll);
+    }
+
+    /** Polls get half of all where a scan wants some: repeated before they are answered, they would let none end. */
+    private isShareTaken(task: Task, limit: number, isFollowUpWaiting: () => boolean): boolean {
         const { networkKey } = task.parameters;
         const isPoll = IsPoll(task);
-        const shareOf = (slots: number) => Math.max(1, isPoll ? Math.floor(slots / 2) : slots);
-        const silentShare = shareOf(isOnBus ? limit - 1 : limit);
-        if (this.outstanding.isSilent(networkKey) && this.outstanding.countSilent(networkKey) >= silentShare) return true;
-        return isPoll && isFollowUpWaiting() && this.outstanding.countPolls(networkKey) >= shareOf(limit);
+        if (this.isKeptFromSilent(networkKey, isPoll)) return true;
+        return isPoll && isFollowUpWaiting() && this.outstanding.countPolls(networkKey) >= shareOf(limit, isPoll);
+    }
+
+    private limitOf(networkKey: string): { limit: number; isOnBus: boolean } {
+        const station = GetStationKey(networkKey);
+        const isOnBus = GetAdmissionKey(station) !== station;
+        const networkType = (!isOnBus && networkKeyDecoder.GetNetworkType(station)) || NETWORK_TYPE_MSTP;
+        return { limit: this.config.limits[networkType], isOnBus };
     }
 
     private defer(connectionKey: string, outstanding: string): number {

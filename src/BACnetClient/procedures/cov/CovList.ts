@@ -187,16 +187,22 @@ export class CovList {
         if (device) device.heard = this.clock.elapsed();
     };
 
+    /** For how long its device has said nothing. */
+    SilenceOf(entry: CovSubscription): number {
+        return this.clock.elapsed() - (this.devices.get(GetNodeKey(entry.networkKey))?.heard ?? -Infinity);
+    }
+
     /** Its user wants it asked for now. */
     EndPause(entry: CovSubscription): void {
         this.pauses.delete(entry);
         this.NoteHeard(entry.networkKey);
     }
 
-    /** The one that was asked for longest ago comes first: a device may ignore some of them. */
-    InTurn(): CovSubscription[] {
+    /** The device that was asked longest ago comes first, and so does the one of its subscriptions: it may ignore some of them. */
+    InTurn(entries: CovSubscription[]): CovSubscription[] {
         const askedAt = (entry: CovSubscription) => this.asked.get(entry) ?? 0;
-        return [...this.entries.values()].sort((one, other) => askedAt(one) - askedAt(other));
+        const deviceAskedAt = ({ networkKey }: CovSubscription) => this.devices.get(GetNodeKey(networkKey))?.asked ?? 0;
+        return entries.toSorted((one, other) => deviceAskedAt(one) - deviceAskedAt(other) || askedAt(one) - askedAt(other));
     }
 
     /**
@@ -247,6 +253,8 @@ export class CovList {
 
     private afterAcknowledgement(entry: CovSubscription, { purpose, terms }: CovRequest): Partial<CovSubscription> {
         const isRenewal = purpose === 'renewal';
+        if (entry.autoRenew && this.isDropped(entry)) this.expireOthers(entry);
+        this.lapses.delete(entry);
         this.pauses.delete(entry);
         this.agreed.set(entry, terms);
         this.addresses.set(entry, this.ownAddresses());
@@ -260,6 +268,16 @@ export class CovList {
             renewing: false,
             renewals: entry.renewals + Number(isRenewal),
         };
+    }
+
+    /** A device that is back after so long may have been without power: what it hasn't been asked for since is asked for anew. */
+    private expireOthers(entry: CovSubscription): void {
+        const lapsedAt = this.lapses.get(entry) ?? -Infinity;
+        for (const other of this.entries.values()) {
+            const isOfDevice = GetNodeKey(other.networkKey) === GetNodeKey(entry.networkKey);
+            if (isOfDevice && other.autoRenew && other.status === 'active' && this.asked.get(other)! < lapsedAt)
+                this.Expire(other, 'The device was away, and may no longer hold it.');
+        }
     }
 
     private afterRefusal(entry: CovSubscription, { purpose }: CovRequest, reply: ConfirmedReply): Partial<CovSubscription> {

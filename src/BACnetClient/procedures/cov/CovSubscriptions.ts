@@ -9,6 +9,7 @@ import { isRecord } from '../../../Common/Unknown';
 import type { ClientCore, CovSubscriptionList } from '../../contracts';
 import { SendNotification } from '../../networking/errors/ConnectionNotices';
 import { ANY_ADDRESS, isLoopback } from '../../networking/ip/LocalAddresses';
+import { ConnectionRateLimiter, CreateDefaultConnectionRateLimiterConfig } from '../../scheduling/ConnectionRateLimiter';
 import { IsOnNetworks } from '../OnNetworks';
 import type { GetContext } from '../SendNow';
 import { SendNow } from '../SendNow';
@@ -16,6 +17,8 @@ import { CovList, logger } from './CovList';
 import { COV_ACTIONS } from './CovRequests';
 
 const TICK_MS = 5000;
+/** Whoever has said something since then merely loses frames: held back like the silent ones, it would drop its subscriptions. */
+const SILENT_MS = 2 * TICK_MS;
 const MIN_RENEW_LEAD_S = 5;
 const MAX_RENEW_LEAD_S = 60;
 /** A busy site notifies a thousand times a second, and the page gets the whole list each time. */
@@ -44,11 +47,12 @@ function isRenewalDue({ autoRenew, renewing, status, lifetime }: CovSubscription
 
 /** Keeps our COV subscriptions alive, carries out the page's commands, and cancels them before their link goes. */
 export function CreateCovSubscriptions(
-    { clock, messenger }: Pick<ClientCore, 'clock' | 'messenger'>,
+    { clock, messenger, inFlight }: Pick<ClientCore, 'clock' | 'messenger' | 'inFlight'>,
     context: GetContext,
 ): CovSubscriptionList {
     const tell = { changed: Publish, counted: PublishSoon, replaced: EndReplaced };
     const list = new CovList(clock, tell, () => context().ipLink?.GetOwnHosts?.().filter(IsOnNetwork) ?? []);
+    const limiter = new ConnectionRateLimiter(CreateDefaultConnectionRateLimiterConfig(), inFlight);
     const all = () => [...list.entries.values()];
     let timer: NodeJS.Timeout | undefined;
     let publishing: NodeJS.Timeout | undefined;
@@ -103,9 +107,12 @@ export function CreateCovSubscriptions(
             .filter(entry => entry.status === 'active' && IsRenewed(entry) && !entry.renewing && !isWithoutLink(entry));
         for (const entry of astray) list.Expire(entry, "This computer's address has changed.");
         if (hasMoved || over.length + astray.length > 0) Publish();
-        for (const entry of list.InTurn())
-            if (isRenewalDue(entry, list.TimeLeft(entry)) && !list.IsPaused(entry) && !isWithoutLink(entry)) SendRenewal(entry);
+        const due = all().filter(entry => isRenewalDue(entry, list.TimeLeft(entry)) && !isWithoutLink(entry));
+        for (const entry of list.InTurn(due)) if (!list.IsPaused(entry) && !isKeptBack(entry)) SendRenewal(entry);
     }
+
+    const isKeptBack = (entry: CovSubscription) =>
+        list.SilenceOf(entry) >= SILENT_MS && limiter.isKeptFromSilent(entry.networkKey);
 
     const isWithoutLink = ({ networkKey }: CovSubscription) =>
         Boolean(context().IsDisconnected?.(networkKey) || context().IsLinkInterrupted?.());
