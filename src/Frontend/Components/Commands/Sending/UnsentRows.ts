@@ -20,9 +20,7 @@ export function DescribeUnsentRows(
     const isWritten = GetEntriesForCommand(page.name).some(
         entry =>
             // What is still to be asked of the device may hold it back.
-            (StateOf(entry).isDone ?? true) === true &&
-            !entry.isPreparing &&
-            rowsOf(page, entry.formParameters ?? {}) === rows,
+            (StateOf(entry).isDone ?? true) === true && !entry.isPreparing && rowsOf(page, entry.formParameters ?? {}) === rows,
     );
     return isWritten ? '' : `${page.title} holds changed rows that were not written.`;
 }
