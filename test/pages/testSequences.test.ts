@@ -155,7 +155,10 @@ test('a step that expects its password to be refused is sent a wrong one, and ne
     expect(passwords()).toEqual(Array(2).fill(expect.stringMatching(/^.{20}$/)));
 
     // The state that the device doesn't know is only looked at after the password.
-    await run(...refused, restart({ kind: 'error', errorCode: 'parameterOutOfRange' }), restart({ kind: 'simple-ack' }));
+    await run(
+        ...[{ kind: 'error' }, { kind: 'error', errorCode: 'serviceRequestDenied' }].map(restart),
+        ...[{ kind: 'error', errorCode: 'parameterOutOfRange' }, { kind: 'simple-ack' }].map(restart),
+    );
     const form = new DOMWrapper(document.querySelector('[role=dialog] form')!);
     expect(form.text()).toContain('Type the right ones');
     await form.find('input').setValue(traits.password);

@@ -65,4 +65,15 @@ describe('ConnectionRateLimiter', () => {
         outstanding = 10;
         expect(delayAfter(1)).toBe(70);
     });
+
+    it.each([
+        ['/IP/10.0.0.1:47808/0//1', 7],
+        ['/SC/wss%3A%2F%2Fhub%3A4443/0/AABBCCDDEEFF/1', 8],
+        ['/IP/10.0.0.1:47808/5/07/1', 3],
+        ['/SC/wss%3A%2F%2Fhub%3A4443/5/07/1', 3],
+    ])('gives %s the limit of its network, and one behind a router that of its bus', (networkKey, limit) => {
+        const config = { ...CreateDefaultConnectionRateLimiterConfig({}), limits: { IP: 7, SC: 8, MSTP: 3 } };
+        const outstanding = { count: () => 0, isSilent: () => false, countSilent: () => 0, countPolls: () => 0 };
+        expect(new ConnectionRateLimiter(config, outstanding).evaluate(read(networkKey)).limit).toBe(limit);
+    });
 });

@@ -131,7 +131,7 @@ export class ConnectionRateLimiter {
     private limitOf(networkKey: string): { limit: number; isOnBus: boolean } {
         const station = GetStationKey(networkKey);
         const isOnBus = GetAdmissionKey(station) !== station;
-        const networkType = (!isOnBus && networkKeyDecoder.GetNetworkType(station)) || NETWORK_TYPE_MSTP;
+        const networkType = (!isOnBus && networkKeyDecoder.GetNetworkType(networkKey)) || NETWORK_TYPE_MSTP;
         return { limit: this.config.limits[networkType], isOnBus };
     }
 

@@ -126,13 +126,16 @@ export function StepParameters({ commandName, formParameters, payload }: Omit<Te
 
 const hasPassword = ({ payload }: TestStep) => 'password' in payload;
 
+/** With these devices refuse a wrong password. */
+const REFUSED_PASSWORD = /password|denied/i;
+
 /**
  * With the right one the device would carry out what it should refuse. Another error that is expected by name, such as that of a
  * state it doesn't know, only comes after the right one.
  */
 export function IsSentWrongPassword(step: TestStep): boolean {
     const { kind, errorCode } = step.expectation ?? {};
-    return hasPassword(step) && kind === 'error' && (!errorCode || /password/i.test(errorCode));
+    return hasPassword(step) && kind === 'error' && (!errorCode || REFUSED_PASSWORD.test(errorCode));
 }
 
 /** It must be asked for before a run. */

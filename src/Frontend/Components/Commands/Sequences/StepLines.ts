@@ -44,6 +44,6 @@ export function StepLines(step: TestStep): string[] {
         typeof page?.sendWarning === 'function'
             ? page.sendWarning({ ...step.formParameters, ...parameters })
             : (page?.sendWarning ?? ''),
-        IsSentWrongPassword(step) ? 'Sent with a wrong password, which should be refused.' : '',
+        IsSentWrongPassword(step) ? 'Sent with a wrong password. A device that asks for none carries it out.' : '',
     ].filter(Boolean);
 }
