@@ -6,8 +6,12 @@ import type { CommandResultEntry } from '../Components/Commands/Results/CommandR
 import { useRequestsOnShow } from '../stores/RequestsOnShow';
 import { Toasts } from '../stores/Toasts';
 
-/** An equal, newer one goes out in its place. A test step gives its own verdict, and a refusal may be just what it wants. */
-const isOfUser = (request: CommandResultEntry) => IsChange(request) && request.outcome !== 'replaced' && !request.isTestStep;
+/**
+ * An equal, newer one goes out in its place. A test step gives its own verdict, and a refusal may be just what it wants. A procedure
+ * that has begun tells its end itself, whoever follows it.
+ */
+const isOfUser = (request: CommandResultEntry) =>
+    IsChange(request) && request.outcome !== 'replaced' && !request.isTestStep && !request.procedure;
 
 /**
  * Whoever has asked for a change is told that it isn't done, or may not be, wherever he is by then. Should a reply still come, he is
