@@ -7,6 +7,7 @@ import { KitSelect } from '../../../PageCommon/Kit';
 import { EventNames } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
 import { NetworkSession } from '../../stores/Brindor';
+import { NotificationsInstance } from '../../stores/Notifications';
 import { Toasts } from '../../stores/Toasts';
 import ToastHost from '../Notifications/ToastHost.vue';
 import { TranslateError } from '../../Common/Wording/GetErrorTranslation';
@@ -306,6 +307,17 @@ describe('a write is followed', () => {
         expect(texts()).toEqual([`No answer came: ${off}. It may still have taken effect. Timed out.`]);
         await reply(Frames.SimpleAck('writeProperty'));
         expect(texts()).toEqual([`Sent: ${off}`]);
+    });
+
+    it.each<[outcome: Outcome, headings: string[]]>([
+        ['notSent', [`Not sent: ${off}`]],
+        ['lost', [`No answer came: ${off}`]],
+        ['unanswered', []],
+    ])('so that the bell has it when its toast is gone, unless the client files it: %s', async (outcome, headings) => {
+        NotificationsInstance.clear();
+        const { result } = await write();
+        await result({ ok: false, outcome, reason: 'Not connected.' });
+        expect([...NotificationsInstance.list.values()].map(({ heading }) => heading)).toEqual(headings);
     });
 });
 
