@@ -2,7 +2,7 @@ import { watchEffect } from 'vue';
 import { ConsumesConfirmedRequestSlot, IsChange } from '../../Common/ActionClassification';
 import { IsUnsent } from '../../Common/Outcomes';
 import { AcquireClock, clockNow } from '../../PageCommon/SharedClock';
-import { TellingOf } from '../Common/Wording/RequestSentences';
+import { OutcomeText } from '../Common/Wording/RequestSentences';
 import { IsListening, StateOf } from '../Common/Wording/RequestStates';
 import type { CommandResultEntry } from '../Components/Commands/Results/CommandResultEntry';
 import { NotificationsInstance } from '../stores/Notifications';
@@ -22,9 +22,7 @@ const isFiled = ({ outcome }: CommandResultEntry) => outcome !== 'lost' && (!IsU
 /** For whoever has missed the toast. */
 function file(request: CommandResultEntry): void {
     if (isFiled(request) || NotificationsInstance.list.has(request.requestId)) return;
-    const { label, sent, news } = TellingOf(request);
-    const heading = `${label}: ${sent}`;
-    NotificationsInstance.push(request.requestId, { type: 'warning', heading, message: news, isDismissable: true });
+    NotificationsInstance.push(request.requestId, { type: 'warning', heading: OutcomeText(request), isDismissable: true });
 }
 
 /**

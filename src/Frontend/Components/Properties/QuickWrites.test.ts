@@ -310,8 +310,8 @@ describe('a write is followed', () => {
     });
 
     it.each<[outcome: Outcome, headings: string[]]>([
-        ['notSent', [`Not sent: ${off}`]],
-        ['lost', [`No answer came: ${off}`]],
+        ['notSent', [`Not sent: ${off}. Not connected.`]],
+        ['lost', [`No answer came: ${off}. It may still have taken effect. Not connected.`]],
         ['unanswered', []],
     ])('so that the bell has it when its toast is gone, unless the client files it: %s', async (outcome, headings) => {
         NotificationsInstance.clear();
