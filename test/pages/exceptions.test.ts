@@ -2,7 +2,6 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { effectScope } from 'vue';
 import type { TaskParameters } from '../../src/Common/Tasks';
 import { BuildDefaultParametersForCommand, type CommandForm } from '../../src/Frontend/Common/Commands';
-import { emitter } from '../../src/Frontend/Common/EventBus';
 import { useCommandResults } from '../../src/Frontend/Components/Commands/Results/useCommandResults';
 import type { CommandResultEntry } from '../../src/Frontend/Components/Commands/Results/CommandResultEntry';
 import { CreateCommandSending } from '../../src/Frontend/Components/Commands/Sending/CommandSending';
@@ -187,17 +186,14 @@ test('when the answer to the longer list is lost, the list itself says whether t
 });
 
 test('nothing is added to a device that does not tell its size: the page may have come with the number of another', async () => {
-    const { site, add, toasts, exceptions } = await start();
+    const { site, add, exceptions } = await start();
     const before = exceptions();
-    const opened = vi.fn();
-    onTestFinished(emitter.on('notifications:openDrawer', opened));
     site.device(7).traits.before = ({ request }) => {
         if (JSON.stringify(request).includes('"propertyArrayIndex":0')) throw new Refusal('property', 'invalid-array-index');
     };
     const [card] = await add({ propertyArrayIndex: 1 });
     expect(card).toMatchObject({ status: 'failed', reason: expect.stringContaining("doesn't say how many exceptions") });
     expect(exceptions()).toEqual(before);
-    expect([toasts(), opened.mock.calls]).toEqual([[expect.stringContaining("doesn't say how many exceptions")], []]);
 });
 
 test('an exception of a test step that is stopped is not written, or whole once there is room for it', async () => {

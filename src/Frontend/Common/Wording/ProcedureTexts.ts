@@ -1,6 +1,5 @@
 import type { RunningProcedure } from '../../../Common/ProcedureWords';
 import type { FileProgress } from '../../../Common/Records/Procedures';
-import type { CommandResultEntry } from '../../Components/Commands/Results/CommandResultEntry';
 import { DescribeScCertificateFailure } from './SCCertificateFailure';
 import { Join } from './Words';
 
@@ -28,20 +27,4 @@ export function EndText(message: RunningProcedure): string {
         return message.status === 'failed' ? DescribeScCertificateFailure(message) : (message.reason ?? '');
     const sentences = Join([message.reason, ...(message.warnings ?? [])], ' ').split(/(?<=\.) /);
     return [...new Set(sentences)].join(' ');
-}
-
-/** What a procedure's latest word says of the request that has begun it. */
-export function NewsOf(message: RunningProcedure) {
-    const procedure = message.status === 'waiting-for-signature' ? 'running' : message.status;
-    const progress = 'event' in message && message.event?.progress;
-    return {
-        procedure,
-        status: procedure === 'failed' || procedure === 'cancelled' ? 'failed' : 'ok',
-        outcome: undefined,
-        done: message.done,
-        ...(progress && { progress }),
-        step: StepText(message),
-        reason: procedure === 'running' ? undefined : EndText(message),
-        resolvedAt: message.timeStamp,
-    } satisfies Partial<CommandResultEntry>;
 }

@@ -1,9 +1,10 @@
 import { CertifiedDevice, ProcedureSubject, StartOf, type RunningProcedure } from '../../../Common/ProcedureWords';
+import type { ProcedureStatus } from '../../../Common/Records/Procedures';
 import { AwaitsCertificate, type ScCertificateProgressMessage } from '../../../Common/Records/ScCertificates';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { EventNames, MessageChannels } from '../../bridge';
 import { EscapeHtml } from '../../../Common/EscapeHtml';
-import { EndText, NewsOf } from '../../Common/Wording/ProcedureTexts';
+import { EndText } from '../../Common/Wording/ProcedureTexts';
 import { NameOfProcedure } from '../../Common/Wording/RequestStates';
 import { useDeviceSettingsStore } from '../../stores/DeviceSettings';
 import { NotificationsInstance } from '../../stores/Notifications';
@@ -37,8 +38,9 @@ function tellEnd(name: string, message: RunningProcedure, more = ''): void {
         isDismissable: true,
     });
     if (type !== 'error') return;
-    const request = { requestId, commandName: '', action: StartOf(message), payload: { ...message }, sentAt, ...NewsOf(message) };
-    Toasts.Show({ key: requestId, request, isFailure: true });
+    const request = { requestId, commandName: '', action: StartOf(message), payload: { ...message }, sentAt } as const;
+    const end = { status: 'failed', procedure: message.status as ProcedureStatus, done: message.done, reason: advice } as const;
+    Toasts.Show({ key: requestId, request: { ...request, ...end }, isFailure: true });
 }
 
 function takeCertificateProgress(message: ScCertificateProgressMessage): void {

@@ -2,7 +2,7 @@ import { onScopeDispose, shallowReactive, watch } from 'vue';
 import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { NetworkOf } from '../../../../Common/Networks';
 import { PropertyResultsOf } from '../../../../Common/Packet';
-import { StartOf, type RunningProcedure } from '../../../../Common/ProcedureWords';
+import type { RunningProcedure } from '../../../../Common/ProcedureWords';
 import type { ActivityLogMessage } from '../../../../Common/Records/Replies';
 import type { TaskAction } from '../../../../Common/TaskActions';
 import type { CommandResult, PropertyElement, TaskParameters } from '../../../../Common/Tasks';
@@ -12,7 +12,7 @@ import { EventNames, MessageChannels } from '../../../bridge';
 import type { CommandExpectation, CommandForm } from '../../../Common/Commands';
 import { IsWriteAction } from '../../../Common/Commands/WriteActions';
 import { StateOf } from '../../../Common/Wording/RequestStates';
-import { NewsOf } from '../../../Common/Wording/ProcedureTexts';
+import { EndText, StepText } from '../../../Common/Wording/ProcedureTexts';
 import { useChangeToasts } from '../../../composables/useChangeToasts';
 import { useRunningProcedures } from '../../../composables/useRunningProcedures';
 import { useBrindorStore } from '../../../stores/Brindor';
@@ -27,7 +27,6 @@ import {
     ToReadValue,
 } from './AutoRead';
 import { IsPreparation } from '../Sending/EnlargeArray';
-import { IsHeldRead } from '../Sending/ReplaceHeld';
 import { TargetKeyOf } from '../Sending/Target';
 import { AnsweredByBbmd, AwaitsBbmdReply } from './BbmdReplies';
 import type { CommandResultEntry } from './CommandResultEntry';
@@ -148,16 +147,14 @@ export function useCommandResults() {
         }
     }
 
-    /** Nobody has asked for what goes before a write, or for its read-back: the write is what its user wants to know of. */
-    function isOfWrite(payload: Partial<TaskParameters>): boolean {
-        const { networkKey, properties = [], _meta } = payload;
-        if (IsPreparation({ payload }) || IsHeldRead({ payload })) return true;
+    /** Nobody has asked for a read-back: its write is what its user wants to know of. */
+    function isReadBack({ networkKey, properties = [], _meta }: Partial<TaskParameters>): boolean {
         return allEntries().some(entry => {
             const wanted = !_meta?.requestId && awaitedFrom(networkKey, entry);
             return wanted && properties.some(element => wanted.has(ElementIdentity(element)));
         });
     }
-    useRequestsOnShow(isOfWrite);
+    useRequestsOnShow(isReadBack);
     useChangeToasts(() => allEntries().filter(entry => !IsPreparation(entry)));
 
     function HandleCommandResult(result: CommandResult): void {
@@ -181,18 +178,32 @@ export function useCommandResults() {
 
     function HandleProcedure(message: RunningProcedure): void {
         const entry = FindEntry(message.requestId);
-        if (entry) Object.assign(entry, NewsOf(message));
+        if (!entry) return;
+        const procedure = message.status === 'waiting-for-signature' ? 'running' : message.status;
+        Object.assign(entry, {
+            procedure,
+            status: procedure === 'failed' || procedure === 'cancelled' ? 'failed' : 'ok',
+            outcome: undefined,
+            done: message.done,
+            progress: ('event' in message && message.event?.progress) || entry.progress,
+            step: StepText(message),
+            reason: procedure === 'running' ? undefined : EndText(message),
+            resolvedAt: message.timeStamp,
+        });
     }
 
     /** A procedure goes on when its page is left, and has its card on the next visit too. */
     function takeUp(message: RunningProcedure): void {
         const { requestId, networkKey, timeStamp } = message;
-        if (!requestId || FindEntry(requestId) || 'fileInstance' in message) return;
-        const [page, settings] =
-            'procedure' in message
-                ? ['RunSCCertificateProcedure', { procedure: message.procedure }]
-                : ['RunBackupRestore', { mode: message.mode, filePath: message.filePath }];
-        RegisterSentRequest(page, requestId, StartOf(message), { networkKey, ...settings });
+        if (!requestId || FindEntry(requestId)) return;
+        if ('procedure' in message) {
+            const action = EventNames.EVENT_BACNET_CLIENT_START_SC_CERTIFICATE_PROCEDURE;
+            RegisterSentRequest('RunSCCertificateProcedure', requestId, action, { networkKey, procedure: message.procedure });
+        } else if (message.mode === 'backup' || message.mode === 'restore') {
+            const { mode, filePath } = message;
+            const action = EventNames.EVENT_BACNET_CLIENT_START_BACKUP_RESTORE_PROCEDURE;
+            RegisterSentRequest('RunBackupRestore', requestId, action, { networkKey, mode, filePath });
+        } else return;
         Object.assign(FindEntry(requestId)!, { sentAt: timeStamp });
         HandleProcedure(message);
     }
