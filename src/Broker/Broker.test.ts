@@ -234,7 +234,8 @@ describe('The client window', () => {
         const { client, tell, received, frontend, shell, ask } = start();
         tell(Names.EVENT_BROKER_COV_SUBSCRIPTIONS, [{ id: 'a', status: 'active', autoRenew: true }]);
         const restore = { procedureId: 'a', requestId: '', mode: 'restore', sequence: 4, status: 'running' };
-        tell(Names.EVENT_BROKER_PROCEDURE_PROGRESS, restore);
+        const upload = { procedureId: 'b', requestId: '', mode: 'upload', sequence: 1, status: 'running', done: 'partly' };
+        for (const running of [upload, restore]) tell(Names.EVENT_BROKER_PROCEDURE_PROGRESS, running);
         const told = () => received(frontend, Names.EVENT_FRONTEND_BACNET_CLIENT_STOPPED).length;
         shell.deliver(frontend, Names.EVENT_BROKER_BRINDOR_CONFIG_GET);
         expect(told()).toBe(0);
@@ -248,7 +249,11 @@ describe('The client window', () => {
             done: 'perhaps',
             reason: expect.stringContaining('has stopped'),
         };
-        expect(received(frontend, Names.EVENT_FRONTEND_PROCEDURE_PROGRESS).at(-1)).toMatchObject(end);
+        expect(received(frontend, Names.EVENT_FRONTEND_PROCEDURE_PROGRESS).slice(-2)).toMatchObject([
+            { ...upload, sequence: 2, status: 'failed' },
+            end,
+        ]);
+        expect(await ask(Names.EVENT_BROKER_GET_RUNNING_PROCEDURES)).toEqual([]);
         expect(await ask(Names.EVENT_BROKER_GET_PROCEDURE_PROGRESS)).toMatchObject([restore, end]);
         shell.deliver(frontend, Names.EVENT_BROKER_BRINDOR_CONFIG_GET);
         expect(told()).toBe(2);

@@ -9,7 +9,7 @@ import { type Hears, IsQueuedChannel, ROUTES, type Route, type ToMain } from '..
 import type { RunningProcedure } from '../Common/ProcedureWords';
 import type { CovSubscription } from '../Common/Records/CovSubscriptions';
 import type { DiscoveryProgress } from '../Common/Records/Discovery';
-import type { ProcedureProgressMessage } from '../Common/Records/Procedures';
+import type { AnyProgressMessage, ProcedureProgressMessage } from '../Common/Records/Procedures';
 import type { ScCertificateProgressMessage } from '../Common/Records/ScCertificates';
 import { NO_DESTINATION } from '../Common/Tasks';
 import { isRecord } from '../Common/Unknown';
@@ -44,6 +44,9 @@ const pacedActions = new Set<string>([BrokerNames.EVENT_FRONTEND_NOTIFICATION, B
 const NOT_CHOSEN = 'Choose the file in the file dialog first.';
 
 const CUT_OFF = `${CLIENT_STOPPED.heading} in the middle of it, and the device wasn't told: see whether it is in operation.`;
+
+/** These change nothing on their device. */
+const READING: readonly string[] = ['backup', 'download'] satisfies AnyProgressMessage['mode'][];
 
 const CLIENT_STOPPED_NOTICE: QueuedMessage = {
     action: BrokerNames.EVENT_FRONTEND_NOTIFICATION,
@@ -313,7 +316,6 @@ export class Broker {
         if (this.isShuttingDown) return;
         this.BACnetQueueClear();
         this.latestDiscoveryProgress = null;
-        this.runningProcedures.clear();
         this.covSubscriptions = this.covSubscriptions.map(one => ({
             ...one,
             status: 'expired',
@@ -322,24 +324,23 @@ export class Broker {
             renewing: false,
         }));
         this.sendToFrontend(BrokerNames.EVENT_FRONTEND_COV_SUBSCRIPTIONS, this.covSubscriptions);
-        this.endProcedure(this.procedureProgressLog, BrokerNames.EVENT_FRONTEND_PROCEDURE_PROGRESS);
-        this.endProcedure(this.scCertificateProgressLog, BrokerNames.EVENT_FRONTEND_SC_CERTIFICATE_PROGRESS);
+        this.RunningProcedures().forEach(last => this.endProcedure(last));
+        this.runningProcedures.clear();
         this.sendToFrontend(BrokerNames.EVENT_FRONTEND_BACNET_CLIENT_STOPPED);
         this.messageQueue.push(CLIENT_STOPPED_NOTICE);
     }
 
     /** A page that is opened later would else show it as running for ever, and nobody would look after the device. */
-    private endProcedure(
-        log: ProgressLog<ProcedureProgressMessage | ScCertificateProgressMessage>,
-        channel: keyof Hears<'frontend'>,
-    ): void {
-        const last = log.all().at(-1);
-        if (!last || !ongoing.has(last.status)) return;
+    private endProcedure(last: RunningProcedure): void {
         const [sequence, timeStamp] = [last.sequence + 1, new Date().toISOString()];
         const nothingMore = { event: undefined, step: undefined, stepName: undefined };
         // Its last word may be older than what it has done since.
-        const done = 'mode' in last && last.mode === 'backup' ? undefined : (last.done ?? 'perhaps');
+        const done = 'mode' in last && READING.includes(last.mode) ? undefined : (last.done ?? 'perhaps');
         const end = { ...last, ...nothingMore, status: 'failed', done, reason: CUT_OFF, sequence, timeStamp };
+        const [log, channel] =
+            'procedure' in last
+                ? [this.scCertificateProgressLog, BrokerNames.EVENT_FRONTEND_SC_CERTIFICATE_PROGRESS]
+                : [this.procedureProgressLog, BrokerNames.EVENT_FRONTEND_PROCEDURE_PROGRESS];
         log.record(end);
         this.sendToFrontend(channel, end);
     }

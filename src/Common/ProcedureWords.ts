@@ -2,6 +2,7 @@ import { networkKeyDecoder } from './NetworkKey';
 import type { AnyProgressMessage } from './Records/Procedures';
 import type { ScCertificateProcedure, ScCertificateProgressMessage } from './Records/ScCertificates';
 import { GLOBAL_BROADCAST_NETWORK } from './RequestEnvelope';
+import type { TaskAction } from './TaskActions';
 
 /** What goes on with a device after its request has been answered; each tells of itself as it goes. */
 export type RunningProcedure = AnyProgressMessage | ScCertificateProgressMessage;
@@ -11,6 +12,13 @@ export const CERTIFICATE_WORK: Record<ScCertificateProcedure, string> = {
     replaceOperational: 'Replacing the operational certificate',
     removeIssuer: 'Removing an issuer certificate',
 };
+
+/** The action that has begun it. */
+export function StartOf(message: RunningProcedure): TaskAction {
+    if ('procedure' in message) return 'bacnetClient:StartSCCertificateProcedure';
+    if (message.mode === 'upload') return 'bacnetClient:StartFileUpload';
+    return message.mode === 'download' ? 'bacnetClient:StartFileDownload' : 'bacnetClient:StartBackupRestoreProcedure';
+}
 
 /**
  * "Device 1234 at 192.168.1.10:47808", with the route where there is one. By a hub the connection is the same for all:

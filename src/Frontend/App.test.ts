@@ -1,6 +1,6 @@
 import { DOMWrapper, enableAutoUnmount, mount } from '@vue/test-utils';
 import { createPinia } from 'pinia';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { defineComponent, effectScope, h, markRaw, nextTick } from 'vue';
 import { any, PropertyValue } from '../../test/Packets';
 import { numberOf, propertyNumber } from '../../test/site/Values';
@@ -12,6 +12,7 @@ import type { AnyProgressMessage } from '../Common/Records/Procedures';
 import type { PropertyNode } from '../Common/Records/Properties';
 import type { ScCertificateProgressMessage } from '../Common/Records/ScCertificates';
 import type { TaskAction } from '../Common/TaskActions';
+import type { TaskParameters } from '../Common/Tasks';
 import App from './App.vue';
 import { EventNames } from './bridge';
 import { FakeBridge } from './bridge/testing';
@@ -250,15 +251,21 @@ it('reads the shown object again when a change of it timed out: the device may h
     deviceTree.InsertObject(DEVICE, 17, 1);
     const host = start();
     emitter.emit('activity-log:select-network-key', { networkKey: `${DEVICE}/17/1` });
-    const fail = async (action: TaskAction) => {
-        const requestData = { action, parameters: { networkKey: DEVICE } };
+    const opened = vi.fn();
+    onTestFinished(emitter.on('notifications:openDrawer', opened));
+    const tasks = () => host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH);
+    const fail = async (action: TaskAction, parameters: TaskParameters = { networkKey: DEVICE }) => {
+        const requestData = { action, parameters };
         const error = { requestData, networkKey: DEVICE, timeStamp: '', _synthetic: 'timeout', outcome: 'unanswered' } as const;
         host.deliver(EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, { id: '', error });
         await nextTick();
-        return host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH).map(({ parameters }) => parameters.networkKey);
+        return tasks().map(task => task.parameters.networkKey);
     };
     expect(await fail('bacnetClient:SendReadProperty')).toEqual([]);
     expect(await fail('bacnetClient:SendWritePropertyConstructed')).toEqual([`${DEVICE}/17/1`]);
+    opened.mockClear();
+    await fail('bacnetClient:SendReadProperty', tasks()[0]!.parameters);
+    expect(opened, 'nobody has asked for that read').not.toHaveBeenCalled();
 });
 
 it('takes a deleted virtual device out of the tree, but not a real one of the same instance, nor its alarms', async () => {

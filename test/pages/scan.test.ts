@@ -10,6 +10,7 @@ import { ConnectToNetwork } from '../../src/Frontend/BACnetActions/ConnectNetwor
 import { SendDiscoverObjects, SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
 import { ApplicationSettings, EventNames } from '../../src/Frontend/bridge';
 import { emitter } from '../../src/Frontend/Common/EventBus';
+import { OutcomeText } from '../../src/Frontend/Common/Wording/RequestSentences';
 import { useTreeUpkeep } from '../../src/Frontend/Layout/Controller/useTreeUpkeep';
 import { FormatType } from '../../src/Frontend/Components/Notifications/NotificationText';
 import { useFileTransfer } from '../../src/Frontend/Components/Properties/FileTransfers';
@@ -21,6 +22,7 @@ import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useNetworkStateStore } from '../../src/Frontend/stores/NetworkState';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
 import { useRequestsOnShow } from '../../src/Frontend/stores/RequestsOnShow';
+import { Toasts } from '../../src/Frontend/stores/Toasts';
 import { Analog, Breakdown, Campus, MultiState, PlayedFile, Refusal, SmallBuilding, Tagged } from '../site';
 import type { DeviceDescription, DeviceTraits, ObjectDescription, PlayedObject } from '../site';
 import { StartMainData } from './MainData';
@@ -680,17 +682,19 @@ test('a restore that ends after its page was left is told', async () => {
     } as const;
     const end = (procedureId: string, status: ProcedureStatus, done?: Done) =>
         host.deliver(EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, { ...run, procedureId, status, done });
-    const opened = vi.fn();
-    onTestFinished(emitter.on('notifications:openDrawer', opened));
+    Toasts.ClearAll();
+    const toasts = () => Toasts.items.map(({ request }) => OutcomeText(request));
     const page = effectScope();
     page.run(() => useRequestsOnShow(({ _meta }) => _meta?.requestId === 'r'));
     end('seen', 'succeeded');
     page.stop();
     end('one', 'succeeded');
+    expect(toasts()).toEqual([]);
     end('other', 'failed');
-    expect(opened).toHaveBeenCalledOnce();
+    expect(toasts()).toEqual(['Failed: Restore, device 7, b.json']);
     end('third', 'cancelled', 'partly');
     end('fourth', 'failed', 'perhaps');
+    expect(toasts()).toEqual(['No answer came: Restore, device 7, b.json. It may still have taken effect.']);
     expect(headings()).toEqual([
         'The restore of device 7 is complete',
         'The restore of device 7 failed',

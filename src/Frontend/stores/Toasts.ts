@@ -30,13 +30,16 @@ export class ToastQueue {
         return [...this.shown.values()];
     }
 
-    /** In place of one with the same key or, without a free place, of the oldest that nobody points at. */
+    /** In place of one with the same key or, without a free place, of the oldest that nobody points at. No success takes a failure's. */
     Show(toast: Toast): void {
         const free = PLACES.find(place => this.items.every(other => other.place !== place));
-        const oldest = this.items.find(({ key }) => this.timers.has(key)) ?? this.items[0];
+        const spare = this.items.filter(({ key }) => this.timers.has(key));
+        const oldest = spare.find(({ isFailure }) => !isFailure) ?? (toast.isFailure ? (spare[0] ?? this.items[0]) : undefined);
         const replaced = this.shown.get(toast.key) ?? (free === undefined ? oldest : undefined);
+        const place = replaced?.place ?? free;
+        if (place === undefined) return;
         if (replaced) this.Dismiss(replaced.key);
-        this.shown.set(toast.key, { ...toast, place: replaced?.place ?? free ?? 0 });
+        this.shown.set(toast.key, { ...toast, place });
         this.Resume(toast.key);
     }
 

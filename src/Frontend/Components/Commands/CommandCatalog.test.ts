@@ -331,6 +331,7 @@ it('goes on with a new exception that takes several requests when it is left aft
         [action, 1],
         ['bacnetClient:SendReadProperty', 1],
     ]);
+    expect(IsRequestOnShow(tasks()[1]?.parameters), 'how the exception went is the news').toBe(true);
 });
 
 /** With the question that closing it would ask. */

@@ -7,6 +7,7 @@ import { KitSelect } from '../../../PageCommon/Kit';
 import { EventNames } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
 import { NetworkSession } from '../../stores/Brindor';
+import { NotificationsInstance } from '../../stores/Notifications';
 import { Toasts } from '../../stores/Toasts';
 import ToastHost from '../Notifications/ToastHost.vue';
 import { TranslateError } from '../../Common/Wording/GetErrorTranslation';
@@ -34,9 +35,19 @@ function Answer(pane: ReturnType<typeof OpenPane>, frame: Uint8Array): Promise<v
 
 function OpenToasts() {
     Toasts.ClearAll();
-    const toasts = mount(ToastHost);
+    const toasts = mount(ToastHost, { attachTo: document.body });
     onTestFinished(() => toasts.unmount());
-    return { toasts, texts: () => toasts.findAll('.k-toast').map(toast => toast.text()) };
+    return {
+        toasts,
+        texts: () => toasts.findAll('.k-toast').map(toast => toast.text()),
+        show(invokeId: number, isFailure = false) {
+            const properties = [{ objectType: 1, objectInstance: invokeId, propertyIdentifier: 85 }];
+            const request = { requestId: '', commandName: '', action: 'bacnetClient:SendWriteProperty', sentAt: '' } as const;
+            const sent = { status: isFailure ? 'failed' : 'ok', payload: { networkKey: DEVICE, properties } } as const;
+            Toasts.Show({ key: `${invokeId}`, request: { ...request, ...sent, invokeId }, isFailure });
+            return nextTick();
+        },
+    };
 }
 
 it.each([
@@ -297,19 +308,23 @@ describe('a write is followed', () => {
         await reply(Frames.SimpleAck('writeProperty'));
         expect(texts()).toEqual([`Sent: ${off}`]);
     });
+
+    it.each<[outcome: Outcome, headings: string[]]>([
+        ['notSent', [`Not sent: ${off}. Not connected.`]],
+        ['lost', [`No answer came: ${off}. It may still have taken effect. Not connected.`]],
+        ['unanswered', []],
+    ])('so that the bell has it when its toast is gone, unless the client files it: %s', async (outcome, headings) => {
+        NotificationsInstance.clear();
+        const { result } = await write();
+        await result({ ok: false, outcome, reason: 'Not connected.' });
+        expect([...NotificationsInstance.list.values()].map(({ heading }) => heading)).toEqual(headings);
+    });
 });
 
 it('shows the last three toasts, each in its place, failures longer, and holds one under the pointer', async () => {
     vi.useFakeTimers();
-    const { toasts, texts } = OpenToasts();
+    const { toasts, texts, show } = OpenToasts();
     const places = () => toasts.findAll<HTMLElement>('.k-toast').map(({ element }) => -1 - Number(element.style.gridColumnEnd));
-    const show = (invokeId: number, isFailure = false) => {
-        const properties = [{ objectType: 1, objectInstance: invokeId, propertyIdentifier: 85 }];
-        const request = { requestId: '', commandName: '', action: 'bacnetClient:SendWriteProperty', sentAt: '' } as const;
-        const sent = { status: isFailure ? 'failed' : 'ok', payload: { networkKey: DEVICE, properties } } as const;
-        Toasts.Show({ key: `${invokeId}`, request: { ...request, ...sent, invokeId }, isFailure });
-        return nextTick();
-    };
     for (const id of [1, 2, 3]) await show(id);
     await toasts.get('.k-toast').trigger('pointerenter');
     await show(4);
@@ -321,4 +336,24 @@ it('shows the last three toasts, each in its place, failures longer, and holds o
     await toasts.get('.k-toast').trigger('pointerleave');
     await vi.advanceTimersByTimeAsync(4000);
     expect(texts()).toEqual([]);
+
+    // However much is written meanwhile, a failure has its full time.
+    await show(5, true);
+    for (const id of [6, 7, 8]) await show(id);
+    expect(places()).toEqual([0, 2, 1]);
+    for (const id of [7, 8]) await show(id, true);
+    await show(9);
+    expect(texts()).toEqual([5, 7, 8].map(id => expect.stringContaining(`Output ${id}`)));
+});
+
+it('gives the keys back to where they were when a toast is dismissed', async () => {
+    const { toasts, show } = OpenToasts();
+    const field = document.body.appendChild(document.createElement('input'));
+    onTestFinished(() => field.remove());
+    await show(1, true);
+    field.focus();
+    const dismiss = toasts.get<HTMLElement>('[aria-label="Dismiss"]');
+    dismiss.element.focus();
+    await dismiss.trigger('click');
+    expect([toasts.find('.k-toast').exists(), document.activeElement]).toEqual([false, field]);
 });

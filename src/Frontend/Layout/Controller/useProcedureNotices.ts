@@ -1,14 +1,15 @@
-import { CertifiedDevice, ProcedureSubject, type RunningProcedure } from '../../../Common/ProcedureWords';
+import { CertifiedDevice, ProcedureSubject, StartOf, type RunningProcedure } from '../../../Common/ProcedureWords';
+import type { ProcedureStatus } from '../../../Common/Records/Procedures';
 import { AwaitsCertificate, type ScCertificateProgressMessage } from '../../../Common/Records/ScCertificates';
 import { useChannel } from '../../../PageCommon/useChannel';
-import { ApplicationSettings, EventNames, MessageChannels } from '../../bridge';
-import { emitter } from '../../Common/EventBus';
+import { EventNames, MessageChannels } from '../../bridge';
 import { EscapeHtml } from '../../../Common/EscapeHtml';
 import { EndText } from '../../Common/Wording/ProcedureTexts';
 import { NameOfProcedure } from '../../Common/Wording/RequestStates';
 import { useDeviceSettingsStore } from '../../stores/DeviceSettings';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { IsRequestOnShow } from '../../stores/RequestsOnShow';
+import { Toasts } from '../../stores/Toasts';
 
 const ENDS = {
     succeeded: { type: 'success', words: 'is complete' },
@@ -23,8 +24,8 @@ function tellEnd(name: string, message: RunningProcedure, more = ''): void {
     const state = NameOfProcedure(message);
     if (state === 'running') return;
     const { type, words } = ENDS[state];
-    const isOnShow = IsRequestOnShow({ _meta: { requestId: message.requestId } });
-    if (isOnShow && type !== 'error') return;
+    const { requestId, timeStamp: sentAt } = message;
+    if (type !== 'error' && IsRequestOnShow({ _meta: { requestId } })) return;
 
     const advice = EndText(message);
     NotificationsInstance.push(name, {
@@ -36,8 +37,10 @@ function tellEnd(name: string, message: RunningProcedure, more = ''): void {
         fullDescription: [advice, more].map(text => text && `<p>${EscapeHtml(text)}</p>`).join(''),
         isDismissable: true,
     });
-    if (type === 'error' && !isOnShow && ApplicationSettings.settings.showNotificationWindowOnError !== false)
-        emitter.emit('notifications:openDrawer', { filterType: 'error', highlightName: name });
+    if (type !== 'error') return;
+    const request = { requestId, commandName: '', action: StartOf(message), payload: { ...message }, sentAt } as const;
+    const end = { status: 'failed', procedure: message.status as ProcedureStatus, done: message.done, reason: advice } as const;
+    Toasts.Show({ key: requestId, request: { ...request, ...end }, isFailure: true });
 }
 
 function takeCertificateProgress(message: ScCertificateProgressMessage): void {

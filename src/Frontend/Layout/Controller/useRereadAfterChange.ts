@@ -1,16 +1,18 @@
 import { ref, watch } from 'vue';
 import type { RequestData } from '../../../Common/Records/Replies';
 import { useChannel } from '../../../PageCommon/useChannel';
+import { SendDiscoverObjects } from '../../BACnetActions/Senders';
 import { EventNames, MessageChannels, NetworkKeyDecoder } from '../../bridge';
 import { useTopic } from '../../composables/useTopic';
+import { useRequestsOnShow } from '../../stores/RequestsOnShow';
 
+const REFERENCE = 'ReadAfterChange';
 const CHANGES = /:Send(WriteProperty|AddListElement|RemoveListElement|AcknowledgeAlarm|LifeSafetyOperation)/;
 
 interface RereadOptions {
     selectedKey(): string;
     /** While the commands window covers the pane, nothing goes out but what the user sends there. */
     isCovered(): boolean;
-    refresh(): void;
 }
 
 /**
@@ -18,7 +20,7 @@ interface RereadOptions {
  * acknowledgement alone can be lost. A write moves more than the property written, and an editor that started from the old value
  * would undo it.
  */
-export function useRereadAfterChange({ selectedKey, isCovered, refresh }: RereadOptions): void {
+export function useRereadAfterChange({ selectedKey, isCovered }: RereadOptions): void {
     const outdatedKey = ref('');
 
     function noteChange({ action = 'unknown', parameters }: RequestData): void {
@@ -37,6 +39,8 @@ export function useRereadAfterChange({ selectedKey, isCovered, refresh }: Reread
     watch([outdatedKey, isCovered], ([key, covered]) => {
         if (!key || covered) return;
         outdatedKey.value = '';
-        if (key === selectedKey()) refresh();
+        if (key === selectedKey()) SendDiscoverObjects({ networkKey: key, _meta: { reference: REFERENCE } });
     });
+    // Nobody has asked for this: that it fails is no news beside how the change went.
+    useRequestsOnShow(({ _meta }) => _meta?.reference === REFERENCE);
 }

@@ -1,7 +1,7 @@
 import { Datatype, NumberOf, PropertyResultsOf } from '../../../../Common/Packet';
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
 import { ENLARGING, IsEnlarging } from '../../../Common/Commands/Enlarging';
-import type { CommandResultEntry, ReplyDetail } from '../Results/CommandResultEntry';
+import type { ReplyDetail } from '../Results/CommandResultEntry';
 
 /** An array doesn't grow by a write behind its end: its size, at index 0, has to be written first (clause 12.1.5.1). */
 
@@ -51,5 +51,5 @@ export function EnlargingFor(write: TaskParameters): Task {
 }
 
 /** Of no use alone: the size, written again later, would cut off what has been added since. */
-export const IsPreparation = ({ payload }: CommandResultEntry): boolean =>
+export const IsPreparation = ({ payload }: { payload: Partial<TaskParameters> }): boolean =>
     IsEnlarging(payload) || payload._meta?.reference === SIZE_REFERENCE;

@@ -38,7 +38,8 @@ export const HeldReadFor = (write: TaskParameters): Task => ({
 });
 
 /** The card of its write tells how it went. */
-export const IsHeldRead = ({ payload }: CommandResultEntry): boolean => payload._meta?.reference === HELD_REFERENCE;
+export const IsHeldRead = ({ payload }: { payload: Partial<TaskParameters> }): boolean =>
+    payload._meta?.reference === HELD_REFERENCE;
 
 export const IsSameTarget = (one: TaskParameters, other: TaskParameters): boolean =>
     IsSameStation(one.networkKey, other.networkKey) && JSON.stringify(elementOf(one)) === JSON.stringify(elementOf(other));
