@@ -14,9 +14,10 @@ import { EventNames } from '../../../bridge';
 import { FakeBridge } from '../../../bridge/testing';
 import { ClassifyOutcome } from '../../../Common/Commands';
 import { useBrindorStore } from '../../../stores/Brindor';
-import { TellingOf } from '../../../Common/Wording/RequestSentences';
+import { OutcomeText, TellingOf } from '../../../Common/Wording/RequestSentences';
 import { IsRequestOnShow } from '../../../stores/RequestsOnShow';
 import { Toasts } from '../../../stores/Toasts';
+import { OfLastPress } from '../Sending/LastPress';
 import type { CommandResultEntry } from './CommandResultEntry';
 import { ExtractReadFileData, ExtractReplyTable } from './Extractors';
 import { ToReplyRow } from './Replies';
@@ -155,6 +156,29 @@ describe('what is told of a write is what has happened on the device:', () => {
         expect(Toasts.items.map(({ request }) => request)).toEqual([entry]);
         reply(ACK, ONE);
         expect(TellingOf(entry).label).toBe('Sent');
+    });
+
+    it('a list that took several requests, as one list', () => {
+        const [first, second] = [Sent(WRITE, [write(1)]), Sent('bacnetClient:SendWritePropertyConstructed')];
+        Object.assign(second.entry, { payload: { networkKey, ...write(2), value: { date: '2026-12-24', time: '10:00' } } });
+        first.reply(ACK, [write(1)]);
+        second.result(TIMED_OUT);
+        const press = () => TellingOf(OfLastPress([second.entry, first.entry])!);
+        expect(press()).toMatchObject({ isDone: 'partly', sent: expect.stringMatching(/^Written.* 1\. Perhaps written.* 2 /) });
+        second.reply(DENIED, []);
+        expect(press().news).toMatch(/^Not written: Analog Output 2\..*read-only/);
+    });
+
+    it('that of a page with its name where that page may be out of sight, and with its date', () => {
+        const { entry, result } = Sent('bacnetClient:SendAddListElement');
+        const formParameters = {
+            ...{ objectType: 6, objectInstance: 1, propertyIdentifier: 23, elementShape: 'calendarEntry' },
+            calendarElements: [{ kind: 'date', date: '2026-12-31' }],
+        };
+        Object.assign(entry, { commandName: 'SendAddListElement', formParameters });
+        result(TIMED_OUT);
+        expect(OutcomeText(entry)).toMatch(/^No answer came: Add List Element, Calendar 1, 2026-12-31, device 1200\. It may/);
+        expect(ShowCard(entry).text()).toContain('Calendar 1, 2026-12-31');
     });
 });
 
