@@ -109,12 +109,21 @@ function datesOf({ commandName, formParameters: form = {} }: CommandResultEntry)
     return Preview(dates.filter(Boolean));
 }
 
-/** What a request is about: each of its values, or the object and the days of its page. */
+/** What a device is told to do: one such page has opposites. */
+const ORDERS = ['enableDisable', 'reinitializedStateOfDevice'];
+
+function orderOf({ commandName, formParameters: form = {} }: CommandResultEntry): string {
+    const field = GetFieldDefinitionsForCommand(commandName).find(({ key }) => ORDERS.includes(key));
+    const chosen = field?.options.find(option => isRecord(option) && textOf(option.value) === textOf(form[field.key]));
+    return isRecord(chosen) ? textOf(chosen.label) : '';
+}
+
+/** What a request is about: each of its values, or what its page tells of the order, the object and the days. */
 export function SubjectsOf(entry: CommandResultEntry): string[] {
     const { properties, ...single } = entry.payload;
     if (properties) return properties.map(ElementText);
     if (!entry.formParameters && IsPresent(single.propertyIdentifier)) return [ElementText(single as unknown as PropertyElement)];
-    return [Join([ObjectText(entry), datesOf(entry)])].filter(Boolean);
+    return [Join([orderOf(entry), ObjectText(entry), datesOf(entry)])].filter(Boolean);
 }
 
 /** What was sent, and to whom. */

@@ -12,7 +12,7 @@ import type { TaskAction } from '../../../../Common/TaskActions';
 import type { PropertyElement } from '../../../../Common/Tasks';
 import { EventNames } from '../../../bridge';
 import { FakeBridge } from '../../../bridge/testing';
-import { ClassifyOutcome } from '../../../Common/Commands';
+import { ClassifyOutcome, type CommandForm } from '../../../Common/Commands';
 import { useBrindorStore } from '../../../stores/Brindor';
 import { OutcomeText, TellingOf } from '../../../Common/Wording/RequestSentences';
 import { IsRequestOnShow } from '../../../stores/RequestsOnShow';
@@ -169,16 +169,23 @@ describe('what is told of a write is what has happened on the device:', () => {
         expect(press().news).toMatch(/^Not written: Analog Output 2\..*read-only/);
     });
 
-    it('that of a page with its name where that page may be out of sight, and with its date', () => {
-        const { entry, result } = Sent('bacnetClient:SendAddListElement');
-        const formParameters = {
-            ...{ objectType: 6, objectInstance: 1, propertyIdentifier: 23, elementShape: 'calendarEntry' },
-            calendarElements: [{ kind: 'date', date: '2026-12-31' }],
-        };
-        Object.assign(entry, { commandName: 'SendAddListElement', formParameters });
+    it.each<[TaskAction, string, CommandForm, string]>([
+        [
+            'bacnetClient:SendAddListElement',
+            'Add List Element',
+            {
+                ...{ objectType: 6, objectInstance: 1, propertyIdentifier: 23, elementShape: 'calendarEntry' },
+                calendarElements: [{ kind: 'date', date: '2026-12-31' }],
+            },
+            'Calendar 1, 2026-12-31',
+        ],
+        ['bacnetClient:SendDeviceCommunicationControl', 'Device Communication Control', { enableDisable: '1' }, 'Disable'],
+    ])('%s: by its page where that may be out of sight, and by what was chosen there', (action, title, formParameters, what) => {
+        const { entry, result } = Sent(action);
+        Object.assign(entry, { commandName: action.replace('bacnetClient:', ''), formParameters });
         result(TIMED_OUT);
-        expect(OutcomeText(entry)).toMatch(/^No answer came: Add List Element, Calendar 1, 2026-12-31, device 1200\. It may/);
-        expect(ShowCard(entry).text()).toContain('Calendar 1, 2026-12-31');
+        expect(OutcomeText(entry)).toContain(`No answer came: ${title}, ${what}, device 1200. It may`);
+        expect(ShowCard(entry).text()).toContain(what);
     });
 });
 
