@@ -127,7 +127,7 @@ test('a silent device is not said to have been sent anything but the question fo
     };
     const [card] = await add({}, 20_000);
     expect(card).toMatchObject({ status: 'failed', reason: expect.stringContaining('Nothing was written') });
-    const told = [expect.stringMatching(/^Not sent: Schedule 1, 2026-12-25, .*Nothing was written/)];
+    const told = [expect.stringMatching(/^Not sent: Write Exception Schedule, Schedule 1, 2026-12-25, .*Nothing was written/)];
     expect([site.asked('writeProperty'), toasts()]).toEqual([[], told]);
     site.device(7).traits.before = undefined;
     await add();

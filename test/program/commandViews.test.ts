@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
-import { ContentOf, Restorable, SmallBuilding } from '../site';
+import { ContentOf, Refusal, Restorable, SmallBuilding } from '../site';
 import { canIsolate, StartProgram, until, type Driver } from '.';
 import { OpenCommands } from './CommandsWindow';
 
@@ -157,22 +157,32 @@ describe.runIf(canIsolate)('the pages with a view of their own', () => {
     });
 });
 
-it.runIf(canIsolate)("leaves a refusal to its card, also when the write's read-back is refused too", async () => {
+it.runIf(canIsolate)("leaves a refusal to its card, and tells nothing of one of a write's read-back", async () => {
     const program = await StartProgram();
     const { type, send, sees, page } = await onPage(program, 'Write Property', 1001);
-    const target = { 'Object type': 'Analog Value', 'Object instance': '999', Property: 'Present Value' };
-    await type({ ...target, 'Data type': 'Real', Value: '1' });
+    const device = program.site.device(1001);
+    await type({
+        'Object type': 'Analog Value',
+        'Object instance': '1',
+        Property: 'Present Value',
+        'Data type': 'Real',
+        Value: '1',
+    });
+    const read = new Promise<void>(resolve => {
+        device.traits.before = ({ service, request }) => {
+            if (service !== 'readProperty' || request.propertyIdentifier !== 85) return;
+            resolve();
+            throw new Refusal('property', 'read-access-denied');
+        };
+    });
     await send();
-    await sees('Refused');
-    const { main, site } = program;
-    await until('it is read back', () =>
-        site.asked('readProperty', 1001).some(request => JSON.stringify(request).includes('999')),
-    );
-    // The answer to a later request comes after both refusals.
+    await read;
+    await sees('Sent');
+    // The answer to a later request comes after that refusal.
     await type({ 'Object instance': '998' });
     await send();
-    await page.getByText('Refused', { exact: true }).nth(1).waitFor();
-    expect(await main.locator('.k-drawer').count()).toBe(0);
+    await page.getByText('Refused', { exact: true }).first().waitFor();
+    expect(await program.main.locator('.k-drawer').count()).toBe(0);
 });
 
 it.runIf(canIsolate)('maps the routers, and asks for the number of the local network from there', async () => {

@@ -1,6 +1,7 @@
 import { IsChange } from '../../../Common/ActionClassification';
 import { Capitalise } from '../../../Common/TextTransforms';
 import type { CommandResultEntry, ReadValue } from '../../Components/Commands/Results/CommandResultEntry';
+import { GetBACnetCommandDefinition } from '../Commands';
 import { IsWriteAction } from '../Commands/WriteActions';
 import { ProgressText } from './ProcedureTexts';
 import { RefusalName } from './ReplyText';
@@ -69,5 +70,6 @@ export function TellingOf(entry: CommandResultEntry, now?: number): Telling {
 /** The same in one text, for where nothing else tells which request it was. */
 export function OutcomeText(entry: CommandResultEntry, now?: number): string {
     const { label, sent, news } = TellingOf(entry, now);
-    return Join([Join([label, sent], ': '), news], '. ');
+    const page = entry.formParameters && GetBACnetCommandDefinition(entry.commandName)?.title;
+    return Join([Join([label, Join([page, sent])], ': '), news], '. ');
 }

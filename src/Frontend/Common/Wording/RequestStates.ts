@@ -43,7 +43,8 @@ function refusedTogether({ payload }: CommandResultEntry, { decoded }: ReplyDeta
 }
 
 export function FatesOf(entry: CommandResultEntry): Fate[] {
-    const { status, outcome, action } = entry;
+    const { status, outcome, action, parts } = entry;
+    if (parts) return parts.flatMap(FatesOf);
     // An answer that can't be read may be a yes.
     const isUntouched = IsUnsent(outcome) || outcome === 'undelivered' || (outcome === 'unreadable' && !IsChange(entry));
     const replies = repliesTo(entry);

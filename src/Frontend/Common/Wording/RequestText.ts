@@ -91,7 +91,7 @@ export function NamesIn(elements: readonly PropertyElement[]): string[] {
     return elements.map((element, at) =>
         objects.indexOf(objects[at]!) === objects.lastIndexOf(objects[at]!)
             ? objects[at]!
-            : ElementText({ ...element, value: undefined }),
+            : ElementText({ ...element, value: undefined }).replace(', ', ' '),
     );
 }
 
@@ -109,19 +109,29 @@ function datesOf({ commandName, formParameters: form = {} }: CommandResultEntry)
     return Preview(dates.filter(Boolean));
 }
 
+/** What a device is told to do: one such page has opposites. */
+const ORDERS = ['enableDisable', 'reinitializedStateOfDevice'];
+
+function orderOf({ commandName, formParameters: form = {} }: CommandResultEntry): string {
+    const field = GetFieldDefinitionsForCommand(commandName).find(({ key }) => ORDERS.includes(key));
+    const chosen = field?.options.find(option => isRecord(option) && textOf(option.value) === textOf(form[field.key]));
+    return isRecord(chosen) ? textOf(chosen.label) : '';
+}
+
+/** What a request is about: each of its values, or what its page tells of the order, the object and the days. */
+export function SubjectsOf(entry: CommandResultEntry): string[] {
+    const { properties, ...single } = entry.payload;
+    if (properties) return properties.map(ElementText);
+    if (!entry.formParameters && IsPresent(single.propertyIdentifier)) return [ElementText(single as unknown as PropertyElement)];
+    return [Join([orderOf(entry), ObjectText(entry), datesOf(entry)])].filter(Boolean);
+}
+
 /** What was sent, and to whom. */
 export function SentText(entry: CommandResultEntry): string {
-    const { properties = [], ...single } = entry.payload;
-    const [element, ...others] = properties;
-    const isTyped = !entry.formParameters && IsPresent(single.propertyIdentifier);
-    const what = element
-        ? others.length === 0
-            ? ElementText(element)
-            : Preview(NamesIn(properties))
-        : isTyped
-          ? ElementText(single as unknown as PropertyElement)
-          : Join([ObjectText(entry), datesOf(entry), procedureOf(single)]);
-    return Join([what, StationText(SentTo(entry)), fileName(single.filePath)]);
+    const { payload } = entry;
+    const subjects = SubjectsOf(entry);
+    const what = subjects.length > 1 ? Preview(NamesIn(payload.properties!)) : Join([...subjects, procedureOf(payload)]);
+    return Join([what, StationText(SentTo(entry)), fileName(payload.filePath)]);
 }
 
 const PROCEDURES: Partial<Record<string, string>> = { ...CERTIFICATE_WORK, backup: 'Backup', restore: 'Restore' };

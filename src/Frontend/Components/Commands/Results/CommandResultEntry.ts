@@ -61,6 +61,8 @@ export interface CommandResultEntry {
     reply?: ReplyDetail;
     /** The latest reply to each of the payload's `properties`, where it has several: they may travel one by one. */
     elementReplies?: (ReplyDetail | undefined)[];
+    /** The requests that it stands for, each with some of its `properties`. */
+    parts?: readonly CommandResultEntry[];
     /** What the device held just after a write. */
     readBack?: ReadValue[];
     replies?: ReplyRow[];

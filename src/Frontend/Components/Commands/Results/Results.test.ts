@@ -12,11 +12,12 @@ import type { TaskAction } from '../../../../Common/TaskActions';
 import type { PropertyElement } from '../../../../Common/Tasks';
 import { EventNames } from '../../../bridge';
 import { FakeBridge } from '../../../bridge/testing';
-import { ClassifyOutcome } from '../../../Common/Commands';
+import { ClassifyOutcome, type CommandForm } from '../../../Common/Commands';
 import { useBrindorStore } from '../../../stores/Brindor';
-import { TellingOf } from '../../../Common/Wording/RequestSentences';
+import { OutcomeText, TellingOf } from '../../../Common/Wording/RequestSentences';
 import { IsRequestOnShow } from '../../../stores/RequestsOnShow';
 import { Toasts } from '../../../stores/Toasts';
+import { OfLastPress } from '../Sending/LastPress';
 import type { CommandResultEntry } from './CommandResultEntry';
 import { ExtractReadFileData, ExtractReplyTable } from './Extractors';
 import { ToReplyRow } from './Replies';
@@ -155,6 +156,36 @@ describe('what is told of a write is what has happened on the device:', () => {
         expect(Toasts.items.map(({ request }) => request)).toEqual([entry]);
         reply(ACK, ONE);
         expect(TellingOf(entry).label).toBe('Sent');
+    });
+
+    it('a list that took several requests, as one list', () => {
+        const [first, second] = [Sent(WRITE, [write(1)]), Sent('bacnetClient:SendWritePropertyConstructed')];
+        Object.assign(second.entry, { payload: { networkKey, ...write(2), value: { date: '2026-12-24', time: '10:00' } } });
+        first.reply(ACK, [write(1)]);
+        second.result(TIMED_OUT);
+        const press = () => TellingOf(OfLastPress([second.entry, first.entry])!);
+        expect(press()).toMatchObject({ isDone: 'partly', sent: expect.stringMatching(/^Written.* 1\. Perhaps written.* 2 /) });
+        second.reply(DENIED, []);
+        expect(press().news).toMatch(/^Not written: Analog Output 2\..*read-only/);
+    });
+
+    it.each<[TaskAction, string, CommandForm, string]>([
+        [
+            'bacnetClient:SendAddListElement',
+            'Add List Element',
+            {
+                ...{ objectType: 6, objectInstance: 1, propertyIdentifier: 23, elementShape: 'calendarEntry' },
+                calendarElements: [{ kind: 'date', date: '2026-12-31' }],
+            },
+            'Calendar 1, 2026-12-31',
+        ],
+        ['bacnetClient:SendDeviceCommunicationControl', 'Device Communication Control', { enableDisable: '1' }, 'Disable'],
+    ])('%s: by its page where that may be out of sight, and by what was chosen there', (action, title, formParameters, what) => {
+        const { entry, result } = Sent(action);
+        Object.assign(entry, { commandName: action.replace('bacnetClient:', ''), formParameters });
+        result(TIMED_OUT);
+        expect(OutcomeText(entry)).toContain(`No answer came: ${title}, ${what}, device 1200. It may`);
+        expect(ShowCard(entry).text()).toContain(what);
     });
 });
 

@@ -4,6 +4,7 @@ import { StateOf } from '../../../Common/Wording/RequestStates';
 import type { CommandResultEntry } from '../Results/CommandResultEntry';
 import { BuildPayload } from './CommandSending';
 import { ValueLines } from './HeldValue';
+import { OfLastPress } from './LastPress';
 import { IsSameTarget } from './ReplaceHeld';
 
 const MAY_STAY = "What you added before may be there already: look at the object's page before you add it again.";
@@ -23,7 +24,7 @@ export function DescribeAddedBefore(page: CommandDefinition, form: CommandForm, 
     );
     if (mayStand.length === 0) return '';
     const target = propertyOf(BuildPayload(page.name, form).parameters as TaskParameters);
-    const latest = mayStand.find(({ payload }) => IsSameTarget(propertyOf(payload), target));
+    const latest = OfLastPress(mayStand.filter(({ payload }) => IsSameTarget(propertyOf(payload), target)));
     if (latest && StateOf(latest).isDone === 'perhaps') return MAY_STAY;
     const linesOf = (parameters: CommandForm = {}) => ValueLines(page.name, parameters).join('\n');
     return latest && linesOf(latest.formParameters) !== linesOf(form) ? STAYS : '';

@@ -18,7 +18,7 @@ import { LocalDeviceInstances, NetworkSession } from '../../../stores/Brindor';
 import { NotificationsInstance } from '../../../stores/Notifications';
 import type { CommandResultEntry, ReplyDetail } from '../Results/CommandResultEntry';
 import { RefreshShownValue } from '../Results/RefreshShownValue';
-import { ObjectText } from '../../../Common/Wording/RequestText';
+import { SubjectsOf } from '../../../Common/Wording/RequestText';
 import type { CommandResultsTracker } from '../Results/useCommandResults';
 import {
     EnlargingFor,
@@ -183,7 +183,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const entry = tracker.FindEntry(requestId);
         NotificationsInstance.push(requestId, {
             type: 'warning',
-            heading: `Not written: ${entry ? ObjectText(entry) : commandName}`,
+            heading: `Not written: ${entry ? Join(SubjectsOf(entry)) : commandName}`,
             message: Join([reason, detail], ' '),
             isDismissable: true,
         });
