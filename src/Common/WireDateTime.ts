@@ -29,6 +29,10 @@ export const wireDate = (year: number, month: number, day: number): WireDate => 
     weekday: new Date(Date.UTC(year, month - 1, day)).getUTCDay() || 7,
 });
 
+/** What a clock shows that much later. */
+export const LaterBy = (ms: number, { year, month, day, hour, minute, second, hundredthSecond }: ClockReading): ClockReading =>
+    ReadClock(new Date(Date.UTC(year + 1900, month - 1, day, hour, minute, second, hundredthSecond * 10) + ms), true);
+
 export function ReadClock(now: Date, utc = false): ClockReading {
     const clock = new Date(now.getTime() - (utc ? 0 : now.getTimezoneOffset() * 60_000));
     return {

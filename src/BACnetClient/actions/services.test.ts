@@ -124,6 +124,17 @@ it('stamps a notification with the local time when its own stamp is missing or b
     expect(bench.judged().map((judgement, at) => FaultsOf(cases[at]!, judgement))).toEqual([[], []]);
 });
 
+it('sets a clock to the time of sending, however long the request has waited since the clock was read', () => {
+    const bench = new ActionBench({ clock: { now: () => 60_000 } as ActionContext['clock'] });
+    const [day, time] = [
+        { year: 126, month: 12, day: 31, weekday: 4 },
+        { hour: 23, minute: 59, second: 30, hundredthSecond: 20 },
+    ];
+    const sent: Case = ['SendTimeSynchronization', { ...day, ...time, clockReadAt: 29_000 }, 'January 1, 2027', '00:00:01.20'];
+    bench.run(sent[0], sent[1]);
+    expect(bench.judged().map(judgement => FaultsOf(sent, judgement))).toEqual([[]]);
+});
+
 it('leaves no entry of a table that could not be sent for the next one', () => {
     const bench = new ActionBench();
     const write = (address: string) => bench.run('SendWriteBroadcastDistributionTable', { entries: [{ address }] }).ok;

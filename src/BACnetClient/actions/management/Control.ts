@@ -1,4 +1,5 @@
 import { BOUNDS } from '../../../Common/taskParameters';
+import { LaterBy, type ClockReading } from '../../../Common/WireDateTime';
 import { BACnetConstants } from '../../contracts';
 import {
     Addressed,
@@ -40,12 +41,24 @@ export const SendDeviceCommunicationControl = ConfirmedAction('SendDeviceCommuni
         stack.SendDeviceCommunicationControl(invokeId, ...values, ...Addressed(to), CHARACTER_SET_UTF8),
 });
 
+/** A clock that was read for a request goes on while that waits for its network. */
+function asOfNow<Given extends readonly number[]>(given: Given, waitedMs: number): Given {
+    const clock = Object.fromEntries(DATE_TIME_FIELDS.map((field, at) => [field, given[at]])) as unknown as ClockReading;
+    const now = LaterBy(waitedMs, clock);
+    return DATE_TIME_FIELDS.map(field => now[field]) as unknown as Given;
+}
+
 /** The fields are those of the wire: the year counts from 1900, so that one of four digits is refused. */
 function timeSynchronization(name: 'SendTimeSynchronization' | 'SendUTCTimeSynchronization') {
     return UnconfirmedAction(name, {
-        read(fields) {
+        read(fields, { context }) {
             fields.require(DATE_TIME_FIELDS, `Missing required parameters: ${DATE_TIME_FIELDS.join(', ')}.`);
-            return { dateTime: fields.octetNumbers(DATE_TIME_FIELDS), broadcast: fields.isSet('broadcast') };
+            const given = fields.octetNumbers(DATE_TIME_FIELDS);
+            const readAt = fields.optional('clockReadAt', { min: 0, max: Number.MAX_SAFE_INTEGER });
+            return {
+                dateTime: readAt ? asOfNow(given, context.clock.now() - readAt) : given,
+                broadcast: fields.isSet('broadcast'),
+            };
         },
         send: (stack, { dateTime, broadcast }, to) => stack[name](...dateTime, ...AddressedOrBroadcast(to, broadcast)),
     });

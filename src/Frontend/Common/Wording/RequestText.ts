@@ -134,7 +134,13 @@ export function SentText(entry: CommandResultEntry): string {
     return Join([what, StationText(SentTo(entry)), fileName(payload.filePath)]);
 }
 
-const PROCEDURES: Partial<Record<string, string>> = { ...CERTIFICATE_WORK, backup: 'Backup', restore: 'Restore' };
+const PROCEDURES: Partial<Record<string, string>> = {
+    ...CERTIFICATE_WORK,
+    backup: 'Backup',
+    restore: 'Restore',
+    upload: 'Upload',
+    download: 'Download',
+};
 
 const procedureOf = ({ mode, procedure }: TaskParameters): string => PROCEDURES[textOf(procedure ?? mode)] ?? '';
 

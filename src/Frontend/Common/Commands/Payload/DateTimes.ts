@@ -44,6 +44,7 @@ export function DescribeMissingTypedDateTime(form: Form): string {
 export const BuildTimeSynchronizationPayload = (form: Form, utc: boolean): CommandForm => ({
     ...Flags(form, 'broadcast'),
     ...BuildDateTimeFromInputs(form, utc),
+    ...(Boolean(form.useSystemTime) && { clockReadAt: Date.now() }),
 });
 
 const prefixed = (prefix: string, fields: object): CommandForm =>
