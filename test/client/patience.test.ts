@@ -56,7 +56,11 @@ const interruptions = {
 /** What the device has in the end, whether it has left its restore, and what the user reads. */
 type Ending = [has: 'the backup' | 'its files' | 'parts of them', isOut: boolean, told: string | RegExp];
 const done: Ending = ['the backup', true, 'succeeded'];
-const aborted: Ending = ['parts of them', true, /^cancelled Cancelled\. The device acknowledged abort restore\.$/];
+const aborted: Ending = [
+    'parts of them',
+    true,
+    /^cancelled The device's files may be partly written.* Cancelled\. The device acknowledged abort restore\.$/,
+];
 const leftBehind: Ending = ['parts of them', false, /^cancelled .* may still be in restore mode.*Backup_Failure_Timeout/];
 const unconfirmed = /^failed The restore was not confirmed.* Cancelled\. It may still be storing the files, or/;
 
@@ -129,7 +133,11 @@ it.each<[string, Trouble, Record<keyof typeof interruptions, Ending>]>([
         'never answers again',
         { begins: isWrite, seconds: 1000, isSilent: true },
         {
-            'left alone': ['parts of them', false, /^failed Writing File 1 .* may still be in restore mode/],
+            'left alone': [
+                'parts of them',
+                false,
+                /^failed The device's files may be partly written.* Writing File 1 .* may still be in restore mode/,
+            ],
             cancelled: leftBehind,
             disconnected: leftBehind,
             'closed with the program': leftBehind,
