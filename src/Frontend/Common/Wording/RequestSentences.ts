@@ -69,7 +69,7 @@ export function TellingOf(entry: CommandResultEntry, now?: number): Telling {
 
 /** The same in one text, for where nothing else tells which request it was. */
 export function OutcomeText(entry: CommandResultEntry, now?: number): string {
-    const { label, sent, news } = TellingOf(entry, now);
+    const { label, isDone, sent, news } = TellingOf(entry, now);
     const page = entry.formParameters && GetBACnetCommandDefinition(entry.commandName)?.title;
-    return Join([Join([label, Join([page, sent])], ': '), news], '. ');
+    return Join([Join([label, Join([page, sent])], isDone === 'partly' ? '. ' : ': '), news], '. ');
 }
