@@ -23,6 +23,7 @@ import {
     ObstacleOf,
     type FailureNotice,
 } from '../../Common/Wording/BACnetFailureHeading';
+import { IsReadBack } from '../../Components/Commands/Results/AutoRead';
 import { FAILURE_KINDS } from '../../stores/FailureKinds';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { IsSilenced } from '../../stores/NotificationSilencer';
@@ -85,7 +86,7 @@ export function useFailureNotices({ takePollFailure, takeSilence }: FailureSourc
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ id, error }) => {
         const notice: FailureNotice = typeof error === 'string' ? {} : (error ?? {});
-        if (typeof error === 'object' && IsRefusedEnlarging(error)) return;
+        if (typeof error === 'object' && (IsRefusedEnlarging(error) || IsReadBack(error.requestData.parameters))) return;
         const origin = RequestOrigin(notice);
         const isPoll = IsBackgroundOrigin(origin);
         if (origin === 'monitor' && typeof error === 'object' && takePollFailure(error)) return;

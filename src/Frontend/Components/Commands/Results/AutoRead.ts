@@ -8,6 +8,10 @@ import type { ReadValue } from './CommandResultEntry';
 import { PropertyResultText } from './Extractors';
 
 const AUTO_READ_PRIORITY = TASK_PRIORITY.REFRESH;
+const READ_BACK = 'ReadBack';
+
+/** Nobody has asked for it: how its write went is the news. */
+export const IsReadBack = ({ _meta }: Partial<TaskParameters> = {}): boolean => _meta?.reference === READ_BACK;
 
 export const PropertyIdentity = (element: PropertyElement) =>
     `${element.objectType}/${element.objectInstance}/${element.propertyIdentifier}`;
@@ -63,5 +67,5 @@ export function BuildAutoReadParameters({ networkKey, properties = [] }: TaskPar
         )
         .map(({ objectType, objectInstance }) => ({ objectType, objectInstance, propertyIdentifier: PROPERTY.PRIORITY_ARRAY }));
     const reads = new Map([...properties, ...priorityArrays].map(element => [ElementIdentity(element), readOf(element)]));
-    return { networkKey, properties: [...reads.values()], _meta: { priority: AUTO_READ_PRIORITY } };
+    return { networkKey, properties: [...reads.values()], _meta: { priority: AUTO_READ_PRIORITY, reference: READ_BACK } };
 }

@@ -15,7 +15,6 @@ import { FakeBridge } from '../../../bridge/testing';
 import { ClassifyOutcome, type CommandForm } from '../../../Common/Commands';
 import { useBrindorStore } from '../../../stores/Brindor';
 import { OutcomeText, TellingOf } from '../../../Common/Wording/RequestSentences';
-import { IsRequestOnShow } from '../../../stores/RequestsOnShow';
 import { Toasts } from '../../../stores/Toasts';
 import { OfLastPress } from '../Sending/LastPress';
 import type { CommandResultEntry } from './CommandResultEntry';
@@ -301,16 +300,9 @@ describe('the read after a write', () => {
         expect(entry.readBack).toMatchObject([{ value: '98.0' }]);
     });
 
-    it('tells nothing new when it fails, wherever its user is by then', () => {
-        const { host, result } = Sent(WRITE, [write(1)]);
-        result();
-        vi.advanceTimersByTime(1000);
-        expect(IsRequestOnShow(host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH)[0]!.parameters)).toBe(true);
-    });
-
     it.each(['failed', 'closed', 'read'])('is left out: %s', why => {
         const { result, reads, scope } = Sent(why === 'read' ? 'bacnetClient:SendReadProperty' : WRITE, [write(1)]);
-        result(why === 'failed' ? 'Not connected.' : undefined);
+        result(why === 'failed' ? 'Not connected.' : undefined, why === 'failed' ? 'notSent' : 'sent');
         if (why === 'closed') scope.stop();
         vi.advanceTimersByTime(60_000);
         expect(reads()).toEqual([]);

@@ -16,7 +16,6 @@ import { EndText, StepText } from '../../../Common/Wording/ProcedureTexts';
 import { useChangeToasts } from '../../../composables/useChangeToasts';
 import { useRunningProcedures } from '../../../composables/useRunningProcedures';
 import { useBrindorStore } from '../../../stores/Brindor';
-import { useRequestsOnShow } from '../../../stores/RequestsOnShow';
 import {
     BuildAutoReadParameters,
     ElementIdentity,
@@ -147,14 +146,6 @@ export function useCommandResults() {
         }
     }
 
-    /** Nobody has asked for a read-back: its write is what its user wants to know of. */
-    function isReadBack({ networkKey, properties = [], _meta }: Partial<TaskParameters>): boolean {
-        return allEntries().some(entry => {
-            const wanted = !_meta?.requestId && awaitedFrom(networkKey, entry);
-            return wanted && properties.some(element => wanted.has(ElementIdentity(element)));
-        });
-    }
-    useRequestsOnShow(isReadBack);
     useChangeToasts(() => allEntries().filter(entry => !IsPreparation(entry)));
 
     function HandleCommandResult(result: CommandResult): void {
@@ -172,8 +163,8 @@ export function useCommandResults() {
         const reason = explained(result, entry.payload);
         const status = ok ? 'ok' : 'failed';
         Object.assign(entry, { status, procedure: undefined, invokeId, outcome, reason, resolvedAt: timeStamp });
-        // A device that has answered the first look says by now whether it has carried the write out.
-        if (entry.readBack?.length && StateOf(entry).isDone === 'perhaps') scheduleReadBack(entry);
+        // By now the device may say whether it has carried the write out.
+        if (StateOf(entry).isDone === 'perhaps') scheduleReadBack(entry);
     }
 
     function HandleProcedure(message: RunningProcedure): void {
