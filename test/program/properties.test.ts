@@ -174,4 +174,14 @@ it.runIf(canIsolate)('writes once by a double click, and moves no row when a slo
     expect(await row.boundingBox()).toEqual(before);
     expect(await pane.getByRole('alertdialog').count()).toBe(0);
     expect(program.site.asked('writeProperty')).toHaveLength(1);
+
+    // The acknowledgement comes when the page has been left for one that shows the value too.
+    mode.write = store;
+    program.site.device(1001).traits.delayMs = 700;
+    await pane.getByRole('combobox').click();
+    await program.main.getByRole('option', { name: 'Cool' }).click();
+    await press('Write');
+    await pane.getByRole('alertdialog').getByRole('button', { name: 'Write' }).click();
+    await pane.getByRole('link', { name: '1001', exact: true }).click();
+    await pane.getByRole('row', { name: /Operating Mode.*Cool/ }).waitFor();
 });

@@ -33,8 +33,8 @@ export class DialogState {
     leadBack?: () => void;
     /** Each says what its user would lose if the dialog went now, or nothing. */
     readonly losses: Losses = new Set();
-    /** Stands open until the user answers it. */
-    question?: { text: string; go: () => void };
+    /** Stands open until the user answers it. What its text names may be saved meanwhile. */
+    question?: { readonly text: string; go: () => void };
 
     constructor(readonly logger: Record<'debug' | 'error', (message: string) => void>) {
         return shallowReactive(this);
@@ -125,9 +125,14 @@ export class DialogState {
 
     /** For whatever takes the dialog away: done at once, or when the user has agreed to lose what the dialog holds. */
     AskThen(go: () => void): void {
-        const text = this.IsOpen() && textsOf(this.losses).join(' ');
-        if (!text) return go();
-        this.question = { text, go };
+        const tell = () => textsOf(this.losses).join(' ');
+        if (!this.IsOpen() || !tell()) return go();
+        this.question = {
+            go,
+            get text() {
+                return tell() || 'Nothing would be lost any more.';
+            },
+        };
     }
 
     Answer(isAgreed: boolean): void {

@@ -114,7 +114,7 @@ export class CovList {
             if (request.purpose === 'renewal') return { renewing: false, detail: 'The renewal got no reply.' };
             if (request.purpose === 'cancel')
                 return { status: entry.acknowledgedAt ? 'active' : 'noReply', detail: 'The cancellation got no reply.' };
-            return { status: this.isHeld(entry) ? 'active' : 'noReply', detail: "The device didn't reply." };
+            return { status: this.isHeld(entry) ? 'active' : 'noReply', detail: "The device didn't reply, but may hold it." };
         });
     };
 

@@ -23,6 +23,10 @@ function answerText({ reply, replies, elementReplies = [] }: CommandResultEntry)
     return new Set(elementReplies).size > 1 ? Plural(elementReplies.length, 'answer') : (reply?.answer ?? '');
 }
 
+/** Of a confirmed request "Sent" means that the device has accepted it. */
+const silenceOf = ({ commandName }: CommandResultEntry) =>
+    GetBACnetCommandDefinition(commandName)?.reply === 'None' ? "Devices don't answer this request." : '';
+
 const refusalOf = ({ reply }: CommandResultEntry) =>
     reply?.explanation && Join([RefusalName(reply.decoded), reply.explanation], '. ');
 
@@ -58,7 +62,7 @@ export function TellingOf(entry: CommandResultEntry, now?: number): Telling {
     const says = SaysText(entry.readBack);
     const why = Join([refusalOf(entry), entry.reason], ' ');
     if (isDone === undefined) return { ...state, sent: SentText(entry), news: says || why || ProgressText(entry) };
-    if (isDone === true) return { ...state, sent: SentText(entry), news: says || answerText(entry) || why };
+    if (isDone === true) return { ...state, sent: SentText(entry), news: says || answerText(entry) || why || silenceOf(entry) };
     if (isDone === 'partly' && !entry.done) {
         const [sent, rest] = partsOf(entry);
         return { ...state, sent, news: Join([rest, why], '. ') };

@@ -383,7 +383,7 @@ it('tells of changed rows of a schedule that would go with the window, until the
     );
     expect(question()).toBeUndefined();
     await window.get('[data-cell=value] input').setValue('19');
-    expect(question()).toBe('Write Weekly Schedule holds changed rows that were not written.');
+    expect(question()).toBe("Write Weekly Schedule holds changed rows that the device hasn't accepted.");
     const nav = window.getComponent(KitSideNav as never as typeof CommandCatalog).vm;
     await nav.$emit('update:modelValue', 'SendWhoIs');
     expect(question()).toContain('Write Weekly Schedule');
@@ -406,6 +406,19 @@ it('tells of changed rows of a schedule that would go with the window, until the
     expect(question()).toContain('Write Weekly Schedule');
     await press('Send all the same');
     expect([tasks()[1]?.action, question()]).toEqual(['bacnetClient:SendWritePropertyConstructed', undefined]);
+});
+
+it('leaves to its card what had ended before its page was opened again', async () => {
+    const { host, window, press, tasks } = OpenAsDialog('SendTimeSynchronization', {});
+    await press('Send request');
+    const [{ action, parameters } = expect.fail()] = tasks();
+    const result = { requestId: parameters._meta!.requestId!, action, ok: true, outcome: 'sent' } as const;
+    host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, { ...result, timeStamp: new Date().toISOString() });
+    await flushPromises();
+    expect(window.get('.news').text()).toMatch(/^Sent.*Devices don't answer this request\.$/);
+    const nav = window.getComponent(KitSideNav as never as typeof CommandCatalog).vm;
+    for (const page of ['SendWhoIs', 'SendTimeSynchronization']) await nav.$emit('update:modelValue', page);
+    expect([window.get('.news').text(), window.get('[role=article]').text()]).toEqual(['', expect.stringContaining('Sent')]);
 });
 
 it('tells of dates that were typed to be added, and not of the times that a schedule of another datatype begins with', async () => {

@@ -1,6 +1,6 @@
 import { DOMWrapper, enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { defineComponent, h } from 'vue';
+import { defineComponent, h, nextTick, ref } from 'vue';
 import { DeclareDialog } from '../../stores/DialogRegistry';
 import { DialogState, LossesNow, useWarningOfLoss } from '../../stores/DialogState';
 import DialogBase from './DialogBase.vue';
@@ -68,8 +68,9 @@ describe('registered dialogs', () => {
 });
 
 it('asks before a dialog goes that holds what would be lost', async () => {
+    const loss = ref('Two writes were never sent.');
     const losing = defineComponent(() => {
-        useWarningOfLoss(() => 'Two writes were never sent.');
+        useWarningOfLoss(() => loss.value);
         return () => h('input');
     });
     DeclareDialog('Losing', losing, { title: 'Losing', fullscreen: true });
@@ -83,6 +84,9 @@ it('asks before a dialog goes that holds what would be lost', async () => {
     await button('Cancel').trigger('click');
     expect([dialogState.IsOpen(), page.find('[aria-modal]').exists()]).toEqual([true, false]);
     await pressEscape();
+    loss.value = '';
+    await nextTick();
+    expect(page.get('[aria-modal]').text()).toContain('Nothing would be lost any more.');
     await button('Close anyway').trigger('click');
     expect([dialogState.IsOpen(), LossesNow()]).toEqual([false, []]);
 });

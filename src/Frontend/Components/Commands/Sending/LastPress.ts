@@ -1,4 +1,4 @@
-import { computed, inject, provide, type ComputedRef, type InjectionKey } from 'vue';
+import { computed, inject, provide, ref, watch, type ComputedRef, type InjectionKey } from 'vue';
 import type { PropertyElement } from '../../../../Common/Tasks';
 import { StateOf } from '../../../Common/Wording/RequestStates';
 import type { CommandResultEntry } from '../Results/CommandResultEntry';
@@ -19,12 +19,23 @@ export function OfLastPress(entries: readonly CommandResultEntry[]): CommandResu
     return { ...worst, payload: { ...worst.payload, properties }, parts, readBack: [] };
 }
 
-/** For the send bars of the page, some of which stand in views of their own. */
-export const ProvideLastPress = (entries: () => readonly CommandResultEntry[]): void =>
+/** With what has become of it. Nothing while it is under way. */
+const endOf = (press?: CommandResultEntry) =>
+    press && StateOf(press).isDone !== undefined ? `${press.requestId} ${StateOf(press).label}` : undefined;
+
+/**
+ * For the send bars of the page, some of which stand in views of their own. What had ended before a visit is left to its card:
+ * beside Send it would pass for the outcome of a press that has sent nothing.
+ */
+export function ProvideLastPress(entries: () => readonly CommandResultEntry[], visit: () => string): void {
+    const endedBefore = ref<string>();
+    watch(visit, () => (endedBefore.value = endOf(OfLastPress(entries()))), { immediate: true });
+    const press = computed(() => OfLastPress(entries()));
     provide(
         LAST_PRESS,
-        computed(() => OfLastPress(entries())),
+        computed(() => (endedBefore.value && endOf(press.value) === endedBefore.value ? undefined : press.value)),
     );
+}
 export const useLastPress = () =>
     inject(
         LAST_PRESS,

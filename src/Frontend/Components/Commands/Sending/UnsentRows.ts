@@ -22,5 +22,5 @@ export function DescribeUnsentRows(
             // What is still to be asked of the device may hold it back.
             (StateOf(entry).isDone ?? true) === true && !entry.isPreparing && rowsOf(page, entry.formParameters ?? {}) === rows,
     );
-    return isWritten ? '' : `${page.title} holds changed rows that were not written.`;
+    return isWritten ? '' : `${page.title} holds changed rows that the device hasn't accepted.`;
 }
