@@ -267,7 +267,7 @@ it('reads the shown object again when a change of it timed out: the device may h
     await fail('bacnetClient:SendReadProperty', tasks()[0]!.parameters);
     expect(opened, 'nobody has asked for that read').not.toHaveBeenCalled();
     const left = `${DEVICE}/19/1`;
-    expect((await fail('bacnetClient:SendWriteProperty', { networkKey: left })).slice(1)).toEqual([`${DEVICE}/17/1`, left]);
+    expect((await fail('bacnetClient:SendWriteProperty', { networkKey: left })).slice(1)).toEqual([left, `${DEVICE}/17/1`]);
 });
 
 it('takes a deleted virtual device out of the tree, but not a real one of the same instance, nor its alarms', async () => {

@@ -1,4 +1,4 @@
-import { shallowRef, watch } from 'vue';
+import { ref, watch } from 'vue';
 import type { RequestData } from '../../../Common/Records/Replies';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { SendDiscoverObjects } from '../../BACnetActions/Senders';
@@ -21,17 +21,18 @@ interface RereadOptions {
  * would undo it. So is an object whose page was left upon its write: lists show its value too.
  */
 export function useRereadAfterChange({ selectedKey, isCovered }: RereadOptions): void {
-    const outdated = shallowRef<readonly string[]>([]);
+    const outdatedKey = ref('');
+    const read = (networkKey: string) => SendDiscoverObjects({ networkKey, _meta: { reference: REFERENCE } });
 
     function noteChange({ action = 'unknown', parameters }: RequestData): void {
         if (!CHANGES.test(action) || !parameters) return;
         const { networkKey } = parameters;
         const station = NetworkKeyDecoder.GetRouterNetworkKey(networkKey);
-        const keys = new Set(outdated.value);
-        if (station && station === NetworkKeyDecoder.GetRouterNetworkKey(selectedKey())) keys.add(selectedKey());
+        if (station && station === NetworkKeyDecoder.GetRouterNetworkKey(selectedKey())) outdatedKey.value = selectedKey();
+        // The commands window reads back by itself what it has written.
         const { IsDeviceNetworkKey, GetObjectType } = NetworkKeyDecoder;
-        if (!IsDeviceNetworkKey(networkKey) && GetObjectType(networkKey) !== false) keys.add(networkKey);
-        outdated.value = [...keys];
+        const isObject = !IsDeviceNetworkKey(networkKey) && GetObjectType(networkKey) !== false;
+        if (isObject && networkKey !== selectedKey() && !isCovered()) read(networkKey);
     }
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_RECEIVED_PACKET_AS_JSON, ({ requestData }) => noteChange(requestData));
@@ -39,12 +40,12 @@ export function useRereadAfterChange({ selectedKey, isCovered }: RereadOptions):
         if (typeof error === 'object' && error._synthetic === 'timeout') noteChange(error.requestData);
     });
 
-    useTopic('properties:readAgain', () => (outdated.value = [selectedKey()]));
+    useTopic('properties:readAgain', () => (outdatedKey.value = selectedKey()));
 
-    watch([outdated, isCovered], ([keys, covered]) => {
-        if (keys.length === 0 || covered) return;
-        outdated.value = [];
-        for (const networkKey of keys) SendDiscoverObjects({ networkKey, _meta: { reference: REFERENCE } });
+    watch([outdatedKey, isCovered], ([key, covered]) => {
+        if (!key || covered) return;
+        outdatedKey.value = '';
+        if (key === selectedKey()) read(key);
     });
     // Nobody has asked for this: that it fails is no news beside how the change went.
     useRequestsOnShow(({ _meta }) => _meta?.reference === REFERENCE);
