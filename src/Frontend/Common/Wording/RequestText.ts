@@ -5,6 +5,7 @@ import { GLOBAL_BROADCAST_NETWORK } from '../../../Common/RequestEnvelope';
 import { IsPresent } from '../../../Common/taskParameters';
 import type { PropertyElement, TaskParameters } from '../../../Common/Tasks';
 import { isRecord } from '../../../Common/Unknown';
+import type { CommandResultEntry } from '../../Components/Commands/Results/CommandResultEntry';
 import {
     GetBACnetCommandDefinition,
     GetFieldDefinitionsForCommand,
@@ -16,7 +17,6 @@ import {
 import { FormatDestination, Labelled } from './BasicLabels';
 import { GetFormattedPropertyName, ObjectTypeTitle } from './PropertyNames';
 import { Join, Preview, textOf } from './Words';
-import type { CommandResultEntry } from '../../Components/Commands/Results/CommandResultEntry';
 
 /** What a card says of its request: the form above it may have changed since. */
 

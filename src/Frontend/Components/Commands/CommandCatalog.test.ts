@@ -3,10 +3,19 @@ import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { any, PropertyValue } from '../../../../test/Packets';
 import type { ProcedureProgressMessage } from '../../../Common/Records/Procedures';
+import type { TaskParameters } from '../../../Common/Tasks';
 import { KitSideNav, type KitMenu } from '../../../PageCommon/Kit';
 import { EventNames, logger, MessageChannels } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
-import { AsRead, GetBACnetCommandDefinitions, StepParameters, type CommandForm, type TestSequence } from '../../Common/Commands';
+import {
+    AsRead,
+    BuildDefaultParametersForCommand,
+    GetBACnetCommandDefinition,
+    GetBACnetCommandDefinitions,
+    StepParameters,
+    type CommandForm,
+    type TestSequence,
+} from '../../Common/Commands';
 import { BuildCommandCatalogContext } from '../../Layout/Controller/CommandContext';
 import { SubscribeActivityLog } from '../../stores/ActivityLog';
 import { LocalDeviceInstances, NetworkSession } from '../../stores/Brindor';
@@ -22,6 +31,9 @@ import CommandCatalog from './CommandCatalog.vue';
 import CommandPage from './CommandPage.vue';
 import { BestMatch, FilterCommands } from './CommandSearch';
 import { PrefilledEntry } from './Pages/WriteEntry';
+import type { CommandResultEntry } from './Results/CommandResultEntry';
+import { DescribeAddedBefore } from './Sending/AddedBefore';
+import { BuildPayload } from './Sending/CommandSending';
 import { SEND_LOCK_MS } from './Sending/useSendLock';
 
 const DEVICE = '/IP/10.0.0.11:47808/0//1200';
@@ -460,6 +472,30 @@ it('says that what was added before stays, once the form is for something else o
     host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, result);
     await flushPromises();
     expect([...said, isSaid()]).toEqual([false, false, true, false, true, false]);
+});
+
+it.each<[string, Partial<CommandResultEntry>, string]>([
+    ['is under way', { status: 'pending' }, 'What you added before stays'],
+    ['was not answered', { status: 'failed', outcome: 'unanswered' }, 'What you added before may be there already'],
+    ['has left only its empty room', { status: 'failed', outcome: 'notSent', done: 'partly' }, ''],
+])('an exception that %s is told as that before the next one', (_, ending, said) => {
+    const form = (date: string) => ({
+        ...BuildDefaultParametersForCommand(page.name),
+        objectInstance: 1,
+        enlargeArray: true,
+        date,
+    });
+    const page = GetBACnetCommandDefinition('SendWriteExceptionSchedule')!;
+    const payload = BuildPayload(page.name, form('2026-12-24')).parameters as TaskParameters;
+    const sent = {
+        requestId: '',
+        commandName: page.name,
+        sentAt: '2026-12-01',
+        formParameters: form('2026-12-24'),
+        payload,
+    } as const;
+    const entry: CommandResultEntry = { ...sent, action: 'bacnetClient:SendWritePropertyConstructed', status: 'ok', ...ending };
+    expect(DescribeAddedBefore(page, form('2026-12-25'), [entry]).slice(0, said.length || undefined)).toBe(said);
 });
 
 it("lets a send stand when the activity log can't take it", async () => {

@@ -11,11 +11,13 @@ import { SendReadProperty } from '../../../BACnetActions/Senders';
 import { EventNames, MessageChannels } from '../../../bridge';
 import type { CommandExpectation, CommandForm } from '../../../Common/Commands';
 import { IsWriteAction } from '../../../Common/Commands/WriteActions';
-import { StateOf } from '../../../Common/Wording/RequestStates';
 import { EndText, StepText } from '../../../Common/Wording/ProcedureTexts';
+import { StateOf } from '../../../Common/Wording/RequestStates';
 import { useChangeToasts } from '../../../composables/useChangeToasts';
 import { useRunningProcedures } from '../../../composables/useRunningProcedures';
 import { useBrindorStore } from '../../../stores/Brindor';
+import { IsPreparation } from '../Sending/EnlargeArray';
+import { TargetKeyOf } from '../Sending/Target';
 import {
     BuildAutoReadParameters,
     ElementIdentity,
@@ -25,8 +27,6 @@ import {
     PropertyIdentity,
     ToReadValue,
 } from './AutoRead';
-import { IsPreparation } from '../Sending/EnlargeArray';
-import { TargetKeyOf } from '../Sending/Target';
 import { AnsweredByBbmd, AwaitsBbmdReply } from './BbmdReplies';
 import type { CommandResultEntry } from './CommandResultEntry';
 import { AttachReply, CollectsReplies, IsExpectedReply, MAX_REPLIES, REPLY_WINDOW_MS, ToReplyRow } from './Replies';

@@ -19,9 +19,11 @@ const propertyOf = (parameters: TaskParameters) => ({ ...parameters, propertyArr
 /** A correction and the next holiday look alike: only who typed them knows whether the device is to hold both. */
 export function DescribeAddedBefore(page: CommandDefinition, form: CommandForm, entries: readonly CommandResultEntry[]): string {
     if (!adds(page, form)) return '';
-    const mayStand = entries.filter(
-        entry => adds(page, entry.formParameters) && !entry.isOfFormerNetwork && StateOf(entry).isDone !== false,
-    );
+    const mayStand = entries.filter(entry => {
+        const { isDone = true } = StateOf(entry);
+        // Of one that is done in part only its room is there.
+        return adds(page, entry.formParameters) && !entry.isOfFormerNetwork && (isDone === true || isDone === 'perhaps');
+    });
     if (mayStand.length === 0) return '';
     const target = propertyOf(BuildPayload(page.name, form).parameters as TaskParameters);
     const latest = OfLastPress(mayStand.filter(({ payload }) => IsSameTarget(propertyOf(payload), target)));

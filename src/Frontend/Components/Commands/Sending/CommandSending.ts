@@ -12,13 +12,13 @@ import {
     type CommandExpectation,
     type CommandForm,
 } from '../../../Common/Commands';
+import { SubjectsOf } from '../../../Common/Wording/RequestText';
 import { Join } from '../../../Common/Wording/Words';
 import { RecordOutboundRequest } from '../../../stores/ActivityLog';
 import { LocalDeviceInstances, NetworkSession } from '../../../stores/Brindor';
 import { NotificationsInstance } from '../../../stores/Notifications';
 import type { CommandResultEntry, ReplyDetail } from '../Results/CommandResultEntry';
 import { RefreshShownValue } from '../Results/RefreshShownValue';
-import { SubjectsOf } from '../../../Common/Wording/RequestText';
 import type { CommandResultsTracker } from '../Results/useCommandResults';
 import {
     EnlargingFor,
