@@ -30,3 +30,6 @@ const UNSENT: readonly (Outcome | undefined)[] = ['noTurn', 'replaced', 'cancell
 
 /** Whether no device can have seen it. */
 export const IsUnsent = (outcome: Outcome | undefined): boolean => UNSENT.includes(outcome);
+
+/** Whether its result has come, and says that nothing will come of it. */
+export const HasFailed = ({ outcome }: { outcome?: Outcome }): boolean => outcome !== undefined && outcome !== 'sent';

@@ -1,6 +1,6 @@
 import { DOMWrapper, enableAutoUnmount, mount } from '@vue/test-utils';
 import { createPinia } from 'pinia';
-import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { defineComponent, effectScope, h, markRaw, nextTick } from 'vue';
 import { any, PropertyValue } from '../../test/Packets';
 import { numberOf, propertyNumber } from '../../test/site/Values';
@@ -247,27 +247,23 @@ it('reads the first row and the one where a held key stops, and asks before it c
     expect(host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_CLEAR)).toHaveLength(1);
 });
 
-it('reads the shown object again when a change of it timed out: the device may have carried it out', async () => {
+it('reads again what a change may have moved that timed out, and opens nothing when that fails', async () => {
     deviceTree.InsertObject(DEVICE, 17, 1);
     const host = start();
     emitter.emit('activity-log:select-network-key', { networkKey: `${DEVICE}/17/1` });
-    const opened = vi.fn();
-    onTestFinished(emitter.on('notifications:openDrawer', opened));
     const tasks = () => host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH);
     const fail = async (action: TaskAction, parameters: TaskParameters = { networkKey: DEVICE }) => {
         const requestData = { action, parameters };
         const error = { requestData, networkKey: DEVICE, timeStamp: '', _synthetic: 'timeout', outcome: 'unanswered' } as const;
         host.deliver(EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, { id: '', error });
-        await nextTick();
+        await vi.advanceTimersByTimeAsync(300);
         return tasks().map(task => task.parameters.networkKey);
     };
     expect(await fail('bacnetClient:SendReadProperty')).toEqual([]);
     expect(await fail('bacnetClient:SendWritePropertyConstructed')).toEqual([`${DEVICE}/17/1`]);
-    opened.mockClear();
+    const count = NotificationsInstance.length();
     await fail('bacnetClient:SendReadProperty', tasks()[0]!.parameters);
-    expect(opened, 'nobody has asked for that read').not.toHaveBeenCalled();
-    const left = `${DEVICE}/19/1`;
-    expect((await fail('bacnetClient:SendWriteProperty', { networkKey: left })).slice(1)).toEqual([left, `${DEVICE}/17/1`]);
+    expect(NotificationsInstance.length(), 'nobody has asked for that read').toBe(count);
 });
 
 it('takes a deleted virtual device out of the tree, but not a real one of the same instance, nor its alarms', async () => {

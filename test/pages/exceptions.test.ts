@@ -103,7 +103,7 @@ test('a second press of Send while a slow device is still being asked, or has ju
 test('an exception that cannot be written changes nothing on the device', async () => {
     const { site, add } = await start();
     const [card] = await add({ date: '2026-02-30' });
-    expect(card).toMatchObject({ status: 'failed', reason: expect.stringContaining("Date doesn't exist") });
+    expect(card).toMatchObject({ outcome: 'notSent', reason: expect.stringContaining("Date doesn't exist") });
     expect(site.asked()).toEqual([]);
 });
 
@@ -126,7 +126,7 @@ test('a silent device is not said to have been sent anything but the question fo
         throw Breakdown.silence();
     };
     const [card] = await add({}, 20_000);
-    expect(card).toMatchObject({ status: 'failed', reason: expect.stringContaining('Nothing was written') });
+    expect(card).toMatchObject({ outcome: 'notSent', reason: expect.stringContaining('Nothing was written') });
     const told = [expect.stringMatching(/^Not sent: Write Exception Schedule, Schedule 1, 2026-12-25, .*Nothing was written/)];
     expect([site.asked('writeProperty'), toasts()]).toEqual([[], told]);
     site.device(7).traits.before = undefined;
@@ -163,7 +163,7 @@ test('an exception that the device leaves unanswered tells of the room that was 
     };
     const [card] = await add({}, 20_000);
     expect(exceptions()).toHaveLength(2);
-    expect(card).toMatchObject({ status: 'failed', reason: expect.stringMatching(/^Timed out.* may have stayed there\.$/) });
+    expect(card).toMatchObject({ outcome: 'unanswered', reason: expect.stringMatching(/^Timed out.* may have stayed there\.$/) });
 });
 
 test('when the answer to the longer list is lost, the list itself says whether to go on', async () => {
@@ -178,7 +178,7 @@ test('when the answer to the longer list is lost, the list itself says whether t
     };
     loseAnswer(false);
     const [card] = await add({}, 20_000);
-    expect(card).toMatchObject({ status: 'failed', reason: expect.stringContaining('An empty exception') });
+    expect(card).toMatchObject({ outcome: 'notSent', reason: expect.stringContaining('An empty exception') });
     expect(exceptions()).toEqual([before]);
     loseAnswer(true);
     await add({}, 20_000);
@@ -192,7 +192,7 @@ test('nothing is added to a device that does not tell its size: the page may hav
         if (JSON.stringify(request).includes('"propertyArrayIndex":0')) throw new Refusal('property', 'invalid-array-index');
     };
     const [card] = await add({ propertyArrayIndex: 1 });
-    expect(card).toMatchObject({ status: 'failed', reason: expect.stringContaining("doesn't say how many exceptions") });
+    expect(card).toMatchObject({ outcome: 'notSent', reason: expect.stringContaining("doesn't say how many exceptions") });
     expect(exceptions()).toEqual(before);
 });
 
@@ -200,7 +200,7 @@ test('an exception of a test step that is stopped is not written, or whole once 
     const { site, add, addAndStop, exceptions } = await start();
     const before = exceptions();
     site.device(7).traits.delayMs = 1000;
-    expect(await addAndStop(500)).toMatchObject({ status: 'failed', reason: expect.stringContaining('stopped') });
+    expect(await addAndStop(500)).toMatchObject({ outcome: 'notSent', reason: expect.stringContaining('stopped') });
     expect(exceptions()).toEqual(before);
     await addAndStop(1500);
     const once = [...before, expect.stringContaining('7e0c19')];

@@ -169,7 +169,7 @@ it.each(PAGES)(
         const changed = holds();
         set(edit);
         const card = await send();
-        expect(card).toMatchObject({ status: 'failed', reason: CHANGES_MORE });
+        expect(card).toMatchObject({ outcome: 'notSent', reason: CHANGES_MORE });
         expect(card.changes?.join()).toMatch(new RegExp(`There now: [^;]*${tells}`));
         expect([site.asked('writeProperty'), holds()]).toEqual([[], changed]);
         expect(shown()).not.toEqual(before);
@@ -187,12 +187,12 @@ it.each(PAGES)(
         const before = holds(next.played);
         set({ ...edit, objectInstance: next.number });
         const card = await send();
-        expect(card).toMatchObject({ status: 'failed', reason: CHANGES_MORE });
+        expect(card).toMatchObject({ outcome: 'notSent', reason: CHANGES_MORE });
         expect(card.changes?.join()).toMatch(new RegExp(`There now: [^;]*${tells}`));
         expect([site.asked('writeProperty'), holds(next.played)]).toEqual([[], before]);
         await sendAgain();
         expect(holds(next.played)).not.toEqual(before);
-        expect(await send(), 'sent once more').toMatchObject({ status: 'ok', reply: { explanation: '' } });
+        expect(await send(), 'sent once more').toMatchObject({ outcome: 'sent', reply: { explanation: '' } });
     },
 );
 
@@ -272,7 +272,7 @@ it('a page that was filled in from nowhere asks wherever something stands, and f
     expect(holds()).not.toEqual(before);
     next.played.set('weekly-schedule', week());
     set({ objectInstance: next.number });
-    expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+    expect(await send()).toMatchObject({ outcome: 'sent', reply: { explanation: '' } });
     expect(holds(next.played)).toEqual(holds());
 });
 
@@ -335,7 +335,7 @@ it('what was changed before a sleep is no change of somebody else after it', asy
     await send();
     leaveNetwork();
     set({ timeValues: [row('08:00', '20')] });
-    expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+    expect(await send()).toMatchObject({ outcome: 'sent', reply: { explanation: '' } });
 });
 
 const FROM_WEEK = [
@@ -360,7 +360,7 @@ it.each<[string, string, string, Given, CommandForm, Given]>([
         const { next, set, send, cards, holds } = await open(object, property, held);
         next.played.set(property, other);
         set({ ...edit, objectInstance: next.number });
-        expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+        expect(await send()).toMatchObject({ outcome: 'sent', reply: { explanation: '' } });
         expect(cards()).toHaveLength(1);
         if (Object.keys(edit).length === 0) expect(holds(next.played)).toEqual(holds());
     },
@@ -381,7 +381,7 @@ it('what the page has sent itself counts as known, however it was typed', async 
         ['10:00', '19'],
     ] as const) {
         set({ timeValues: [row('18:00', '16.0'), row(time, value), ...typed] });
-        expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+        expect(await send()).toMatchObject({ outcome: 'sent', reply: { explanation: '' } });
     }
     expect(cards()).toHaveLength(3);
     played.set('weekly-schedule', week(at(5, 5)));
@@ -419,7 +419,7 @@ it('a date that was merged by hand is known though the other client left its wee
     const { played, set, send, holds } = await open('calendar 1', 'date-list', [dayOf(12, 25)]);
     played.set('date-list', [dayOf(12, 25), dayOf(5, 1)]);
     set({ entries: ['2026-12-25', '2026-05-01', '2026-07-01'].map(date => ({ kind: 'date', date })) });
-    expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+    expect(await send()).toMatchObject({ outcome: 'sent', reply: { explanation: '' } });
     expect(holds()).toHaveLength(3);
 });
 
@@ -432,7 +432,7 @@ it("what a device has made of the page's value is no change of somebody else's",
     const add = (day: number) => enter(`2026-05-0${day}`);
     for (const day of [1, 2]) {
         add(day);
-        expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+        expect(await send()).toMatchObject({ outcome: 'sent', reply: { explanation: '' } });
     }
 
     played.set('date-list', [dayOf(12, 31)]);
@@ -446,7 +446,7 @@ it("what a device has made of the page's value is no change of somebody else's",
     await send();
     await sendAgain();
     add(4);
-    expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+    expect(await send()).toMatchObject({ outcome: 'sent', reply: { explanation: '' } });
     expect(site.asked('writeProperty')).toHaveLength(4);
 });
 
@@ -465,7 +465,7 @@ it('bits that the page has sent count as known without their "b"', async () => {
     set({ algorithm: 'change-of-bitstring', bitmask: '11', alarmValues: '10, 01' });
     for (const timeDelay of [5, 6]) {
         set({ timeDelay });
-        expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+        expect(await send()).toMatchObject({ outcome: 'sent', reply: { explanation: '' } });
     }
 });
 
@@ -525,7 +525,7 @@ it.each([
     await sendAgain(30_000);
     traits.before = undefined;
     await sendAgain();
-    expect(cards()[0]).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+    expect(cards()[0]).toMatchObject({ outcome: 'sent', reply: { explanation: '' } });
     expect(holds(next.played)).toEqual(holds());
 });
 
@@ -538,7 +538,7 @@ it('whoever agrees to a loss agrees to no other that has come since', async () =
     const changed = holds(next.played);
     await sendAgain();
     expect(holds(next.played)).toEqual(changed);
-    expect(cards()[0]).toMatchObject({ status: 'failed', changes: ['There now: Monday, 18:00:00.00, Real (4), 16'] });
+    expect(cards()[0]).toMatchObject({ outcome: 'notSent', changes: ['There now: Monday, 18:00:00.00, Real (4), 16'] });
     await sendAgain();
     expect(holds(next.played)).toEqual(holds());
     next.played.set('weekly-schedule', week(at(6, 20), at(18, 16)));
@@ -552,9 +552,9 @@ it('sends what the page held at the click, and nothing on the next network', asy
     click();
     set({ entries: [] });
     // Until the device has said what it holds, a second send would go out without asking.
-    expect(cards().at(-1)?.isPreparing).toBe(true);
+    expect(cards().at(-1)?.fates).toEqual([{ state: 'preparing' }]);
     await run(2000);
-    expect(cards()[0]?.isPreparing).toBeUndefined();
+    expect(cards()[0]?.fates).not.toEqual([{ state: 'preparing' }]);
     const sent = holds();
     expect(sent).toEqual([expect.stringContaining('7e0c18')]);
 
@@ -567,7 +567,7 @@ it('sends what the page held at the click, and nothing on the next network', asy
     await run(2000);
     expect([site.asked('writeProperty'), holds()]).toEqual([[], sent]);
     const reason = expect.stringContaining('network was left') as string;
-    expect(cards()[0]).toMatchObject({ status: 'failed', reason, isOfFormerNetwork: true });
+    expect(cards()[0]).toMatchObject({ outcome: 'notSent', reason, isOfFormerNetwork: true });
 });
 
 it.each([
@@ -590,7 +590,7 @@ it('a value is added to a list of numbers, and leaves what others have put there
     played.set('alarm-values', [3, 5, 6]);
     const before = holds();
     set({ unsignedElements: [{ value: '4' }] });
-    expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+    expect(await send()).toMatchObject({ outcome: 'sent', reply: { explanation: '' } });
     expect(holds()).toEqual([...before, '2104']);
 });
 

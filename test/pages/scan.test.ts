@@ -12,7 +12,6 @@ import { ApplicationSettings, EventNames } from '../../src/Frontend/bridge';
 import { emitter } from '../../src/Frontend/Common/EventBus';
 import { OutcomeText } from '../../src/Frontend/Common/Wording/RequestSentences';
 import { useTreeUpkeep } from '../../src/Frontend/Layout/Controller/useTreeUpkeep';
-import { BuildAutoReadParameters } from '../../src/Frontend/Components/Commands/Results/AutoRead';
 import { FormatType } from '../../src/Frontend/Components/Notifications/NotificationText';
 import { useFileTransfer } from '../../src/Frontend/Components/Properties/FileTransfers';
 import type { BrindorState } from '../../src/Common/Records/BrindorState';
@@ -788,7 +787,7 @@ test('a request that has not left is no timeout of its device', async () => {
 
     // Nor is a read news that only shows what a write has left.
     const properties = [{ objectType: 1, objectInstance: 1, propertyIdentifier: 85 }];
-    const parameters = BuildAutoReadParameters({ networkKey, properties })!;
+    const parameters = { networkKey, properties, _meta: { reference: 'ReadAfterChange' } };
     const readBack = { ...notice, requestData: { ...requestData, parameters }, outcome: 'unanswered' } as const;
     host.deliver(EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, { id: '', error: readBack });
     expect(headings()).toHaveLength(1);

@@ -70,7 +70,7 @@ it.runIf(canIsolate)(
         await open('Network-Number-Is');
         await type({ networkNumber: '310' });
         await send();
-        await page.locator('[data-status=failed]').getByText('only while the Brindor acts as a router').waitFor();
+        await page.locator('[data-status=notSent]').getByText('only while the Brindor acts as a router').waitFor();
         await open('BACnet/SC Certificates');
         await page.getByText('Target Network Port').first().waitFor();
         const others = BACNET_COMMAND_DEFINITIONS.filter(
@@ -93,7 +93,7 @@ it.runIf(canIsolate)(
             await send();
             const card = page.locator('[data-status]:not([data-status=pending])');
             await card.waitFor();
-            if ((await card.getAttribute('data-status')) === 'ok')
+            if ((await card.getAttribute('data-status')) === 'sent')
                 await until(`${name} reaches the site`, () => site.heard.length > before);
             expect.soft(await page.innerText(), name).not.toMatch(/Missing Localization|undefined|Not sent|Failed/);
         }

@@ -116,7 +116,7 @@ describe.runIf(canIsolate)('the pages with a view of their own', () => {
         const { page, open, press, type, send, sees, chooseDevice } = await onPage(program, 'Read Property', 1001);
         const keep = async (reply: string, sequence: string) => {
             await send();
-            await page.locator('[data-status=ok]').getByText(reply).first().waitFor();
+            await page.locator('[data-status=sent]').getByText(reply).first().waitFor();
             await press('Add to sequence');
             await main.getByRole('menuitem', { name: sequence }).click();
         };

@@ -8,8 +8,6 @@ export interface Topics {
     /** Selects a node from outside the tree; with `discover` it is read as well. */
     'activity-log:select-network-key': [{ networkKey: string; discover?: boolean }];
     'logViewer:open': [{ path?: string }];
-    /** The selected object may hold more by now than it did when it was read. */
-    'properties:readAgain': [];
     'tree:discoverDevice': [{ path?: string }];
     'tree:forgetDevice': [{ path: string; deviceInstance: number }];
     'tree:expand-command': ['expand' | 'collapse'];

@@ -3,6 +3,7 @@ import type { TaskParameters } from '../../Common/Tasks';
 import { useChannel } from '../../PageCommon/useChannel';
 import { NOT_TAKEN, SendBACnetAction } from '../BACnetActions/Senders';
 import { EventNames, MessageChannels } from '../bridge';
+import { NewRequest, TakeReply, TakeResult } from '../Common/Fates';
 import { DescribeReply } from '../Common/Wording/ReplyText';
 import type { CommandResultEntry } from '../Components/Commands/Results/CommandResultEntry';
 import { Toasts } from '../stores/Toasts';
@@ -16,30 +17,25 @@ export function SendFollowedWrite(parameters: TaskParameters, reference: string)
     const requestId = crypto.randomUUID();
     const action = EventNames.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY;
     const payload = { ...parameters, _meta: { reference, requestId } };
-    const sentAt = new Date().toISOString();
-    const request = shallowReactive<CommandResultEntry>({
-        ...{ requestId, commandName: '', action, payload, sentAt, status: 'pending' },
-    });
+    const request = shallowReactive(NewRequest({ requestId, commandName: '', action, payload }));
 
     // It outlives the view that sends.
     const scope = effectScope(true);
     scope.run(() => {
         useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, result => {
             if (result.requestId !== requestId) return;
-            const { ok, outcome, invokeId, reason, timeStamp: resolvedAt } = result;
-            Object.assign(request, { status: ok ? 'ok' : 'failed', outcome, invokeId, reason, resolvedAt });
-            if (ok) Toasts.Show({ key: requestId, request, isFailure: false });
+            TakeResult(request, result);
+            if (result.ok) Toasts.Show({ key: requestId, request, isFailure: false });
         });
         useChannel(MessageChannels, EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, message => {
-            if (message.requestId !== requestId || message.direction !== 'inbound') return;
-            // It may come after the timeout.
-            Object.assign(request, { status: 'ok', outcome: 'sent', reason: undefined, reply: DescribeReply(message) });
+            if (message.requestId === requestId && message.direction === 'inbound') TakeReply(request, DescribeReply(message));
         });
         useChangeToasts(() => [request]);
     });
     setTimeout(() => scope.stop(), FOLLOWED_MS);
 
+    const timeStamp = request.sentAt;
     if (!SendBACnetAction(action, payload, reference))
-        Object.assign(request, { status: 'failed', outcome: 'notTaken', reason: NOT_TAKEN });
+        TakeResult(request, { requestId, ok: false, outcome: 'notTaken', reason: NOT_TAKEN, action, timeStamp });
     return request;
 }

@@ -1,9 +1,8 @@
 import { watchEffect } from 'vue';
 import { ConsumesConfirmedRequestSlot, IsChange } from '../../Common/ActionClassification';
 import { IsUnsent } from '../../Common/Outcomes';
-import { AcquireClock, clockNow } from '../../PageCommon/SharedClock';
 import { OutcomeText } from '../Common/Wording/RequestSentences';
-import { IsListening, StateOf } from '../Common/Wording/RequestStates';
+import { StateOf } from '../Common/Wording/RequestStates';
 import type { CommandResultEntry } from '../Components/Commands/Results/CommandResultEntry';
 import { NotificationsInstance } from '../stores/Notifications';
 import { useRequestsOnShow } from '../stores/RequestsOnShow';
@@ -14,7 +13,7 @@ import { Toasts } from '../stores/Toasts';
  * that has begun tells its end itself, whoever follows it.
  */
 const isOfUser = (request: CommandResultEntry) =>
-    IsChange(request) && request.outcome !== 'replaced' && !request.isTestStep && !request.procedure;
+    IsChange(request) && request.outcome !== 'replaced' && !request.isTestStep && !request.isProcedure;
 
 /** The client files what has left it, or has waited for its turn. */
 const isFiled = ({ outcome }: CommandResultEntry) => outcome !== 'lost' && (!IsUnsent(outcome) || outcome === 'noTurn');
@@ -31,12 +30,9 @@ function file(request: CommandResultEntry): void {
  */
 export function useChangeToasts(requests: () => readonly CommandResultEntry[]): void {
     const told = new WeakMap<CommandResultEntry, string>();
-    watchEffect(onCleanup => {
-        const changes = requests().filter(isOfUser);
-        // Only time tells that no answer comes to these.
-        if (changes.some(request => IsListening(request, clockNow.value))) onCleanup(AcquireClock());
-        for (const request of changes) {
-            const { label, isDone } = StateOf(request, clockNow.value);
+    watchEffect(() => {
+        for (const request of requests().filter(isOfUser)) {
+            const { label, isDone } = StateOf(request);
             const isNews = isDone === true ? told.has(request) : isDone !== undefined;
             if (!isNews || told.get(request) === label) continue;
             told.set(request, label);

@@ -1,10 +1,9 @@
-import { onScopeDispose, shallowRef, watch } from 'vue';
+import { shallowRef, watch } from 'vue';
 import { Datatype, ListOf, NumberOf, ValueMember } from '../../Common/Packet';
 import type { PropertyNode } from '../../Common/Records/Properties';
 import type { PropertyElement } from '../../Common/Tasks';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { NetworkKeyDecoder } from '../bridge';
-import { emitter } from '../Common/EventBus';
 import { AnsweredAt, FirstLeaf } from '../Common/Values/PropertyNodes';
 import { OutcomeText } from '../Common/Wording/RequestSentences';
 import { StateOf } from '../Common/Wording/RequestStates';
@@ -26,8 +25,6 @@ export interface PresentValueWrite {
 type Node = PropertyNode | null | undefined;
 
 const ACCEPTED = 'Accepted, not shown yet.';
-/** Many controllers carry a write out on their next round, and have acknowledged it before. */
-const NEXT_ROUND_MS = 2000;
 
 const slotsOf = (priorityArray: Node) =>
     ListOf(priorityArray?.PropertyValue, 'PriorityArray', 'PriorityValue').map(slot => ValueMember(slot));
@@ -43,7 +40,6 @@ export function usePresentValueWrite(reference: string, presentValue: () => Node
     let last: PresentValueWrite | undefined;
     let readBefore: string | undefined;
     let wasShown = false;
-    let timer: ReturnType<typeof setTimeout> | undefined;
 
     const tell = (text: string) => (status.value = { text, mark: 'muted' });
     const state = () => request.value && StateOf(request.value);
@@ -75,7 +71,6 @@ export function usePresentValueWrite(reference: string, presentValue: () => Node
     }
 
     function send(write: PresentValueWrite): void {
-        clearTimeout(timer);
         last = write;
         wasShown = false;
         readBefore = AnsweredAt(decider());
@@ -83,18 +78,11 @@ export function usePresentValueWrite(reference: string, presentValue: () => Node
         request.value = SendFollowedWrite({ networkKey: write.path, properties: [elementOf(write)] }, reference);
     }
 
-    function lookAgain(): void {
-        if (wasShown || !status.value) return;
-        tell(`${ACCEPTED} Refresh to look again.`);
-        emitter.emit('properties:readAgain');
-    }
-
     watch([request, () => state()?.label], ([sent]) => {
         const { isDone, tone } = state() ?? {};
         if (isDone === true) {
             // Without a line the next question stands there.
             if (status.value) tell(ACCEPTED);
-            timer = setTimeout(lookAgain, NEXT_ROUND_MS);
         } else if (sent && isDone !== undefined) {
             const text = OutcomeText(sent);
             status.value = { text, tip: text, mark: tone === 'danger' ? 'error' : 'doubtful' };
@@ -112,7 +100,6 @@ export function usePresentValueWrite(reference: string, presentValue: () => Node
             else status.value = undefined;
         },
     );
-    onScopeDispose(() => clearTimeout(timer));
 
     return { status, send };
 }

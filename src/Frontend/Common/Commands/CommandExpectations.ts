@@ -1,5 +1,5 @@
 /** Judges what came back for a request against what a test step expects. */
-import { IsUnanswered, type Outcome } from '../../../Common/Outcomes';
+import { HasFailed, IsUnanswered, type Outcome } from '../../../Common/Outcomes';
 import { ErrorOf, Member, PduOf, PropertyResultsOf, type BACnetPacket, type PacketNode } from '../../../Common/Packet';
 import { isRecord } from '../../../Common/Unknown';
 import { ValuesLabel } from '../Wording/SummaryPieces';
@@ -23,11 +23,10 @@ export interface CommandExpectation {
 
 /** As much of the commands window's record of one send as a verdict needs. */
 export interface JudgedEntry {
-    status: 'pending' | 'ok' | 'failed';
     sentAt?: string;
     resolvedAt?: string | null;
     invokeId?: number | null;
-    /** Absent until its result has come, and again once a procedure that it has started tells of itself. */
+    /** Absent until its result has come. */
     outcome?: Outcome;
     reason?: string | null;
     reply?: { decoded?: unknown; summary?: string | null; rawBytes?: string | null } | null;
@@ -116,10 +115,10 @@ export function ClassifyOutcome(entry: JudgedEntry | null | undefined, now = Dat
     if (!entry) return null;
     const answer = entry.reply && classifyReply(entry.reply.decoded);
     // Of several requests under one id, one that failed counts for more than another's acknowledgment.
-    if (answer && (entry.status !== 'failed' || TakesDetail(answer.kind))) return answer;
-    if (entry.status === 'failed') return classifyFailure(entry);
+    if (answer && (!HasFailed(entry) || TakesDetail(answer.kind))) return answer;
+    if (HasFailed(entry)) return classifyFailure(entry);
     if (entry.replies?.length) return { kind: 'answered' };
-    if (entry.status === 'pending' || entry.invokeId != null) return null;
+    if (!entry.outcome || entry.invokeId != null) return null;
     return now - Date.parse(entry.resolvedAt ?? entry.sentAt ?? '') >= NO_REPLY_SETTLE_MS ? { kind: 'no-reply' } : null;
 }
 

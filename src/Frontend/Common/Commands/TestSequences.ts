@@ -40,7 +40,6 @@ export type StepVerdict = 'pass' | 'fail' | 'sent' | 'pending' | 'waiting';
 export interface StepEvidence {
     requestId: string;
     sentAt?: string;
-    status?: string;
     reason?: string | null;
     replySummary?: string | null;
     replyHex?: string | null;

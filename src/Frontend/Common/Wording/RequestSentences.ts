@@ -5,7 +5,7 @@ import { GetBACnetCommandDefinition } from '../Commands';
 import { IsWriteAction } from '../Commands/WriteActions';
 import { ProgressText } from './ProcedureTexts';
 import { RefusalName } from './ReplyText';
-import { FatesOf, StateOf, type Fate, type RequestState } from './RequestStates';
+import { IsMixed, StateOf, STATES, type RequestState } from './RequestStates';
 import { NamesIn, SentText, SentTo, StationText } from './RequestText';
 import { Join, Plural, Preview } from './Words';
 
@@ -18,9 +18,10 @@ export function SaysText(values: readonly ReadValue[] = []): string {
     return texts.length > 0 ? `The device says ${Preview(texts)}.` : '';
 }
 
-function answerText({ reply, replies, elementReplies = [] }: CommandResultEntry): string {
+function answerText({ reply, replies, fates }: CommandResultEntry): string {
     if (replies) return Plural(replies.length, 'reply', 'replies');
-    return new Set(elementReplies).size > 1 ? Plural(elementReplies.length, 'answer') : (reply?.answer ?? '');
+    const isOne = fates.every(fate => fate.reply === fates[0]?.reply);
+    return isOne ? (reply?.answer ?? '') : Plural(fates.length, 'answer');
 }
 
 /** Of a confirmed request "Sent" means that the device has accepted it. */
@@ -32,17 +33,17 @@ const refusalOf = ({ reply }: CommandResultEntry) =>
 
 /** What has become of each value, in two halves: what is done or may be, and what isn't. */
 function partsOf(entry: CommandResultEntry): [string, string] {
-    const { properties = [] } = entry.payload;
-    const [names, fates] = [NamesIn(properties), FatesOf(entry)];
-    const done = IsWriteAction(entry.action) ? 'written' : 'read';
-    const those = (how: string, ...wanted: Fate[]) => {
-        const named = names.filter((_, at) => wanted.includes(fates[at]!));
+    const { action, fates, payload } = entry;
+    const names = NamesIn(payload.properties ?? []);
+    const done = IsWriteAction(action) ? 'written' : 'read';
+    const those = (how: string, ...wanted: RequestState['isDone'][]) => {
+        const named = names.filter((_, at) => wanted.includes((STATES[fates[at]!.state] as RequestState).isDone));
         return named.length > 0 ? `${Capitalise(`${how}${done}`)}: ${Preview(named)}` : '';
     };
     const device = StationText(SentTo(entry));
     return [
-        Join([Join([those('', 'done'), those('perhaps ', 'unknown')], '. '), device && `(${device})`], ' '),
-        those('not ', 'refused', 'untouched'),
+        Join([Join([those('', true), those('perhaps ', 'perhaps', 'partly')], '. '), device && `(${device})`], ' '),
+        those('not ', false),
     ];
 }
 
@@ -56,24 +57,24 @@ export interface Telling extends RequestState {
 }
 
 /** All that is said of a request, wherever that is. */
-export function TellingOf(entry: CommandResultEntry, now?: number): Telling {
-    const state = StateOf(entry, now);
+export function TellingOf(entry: CommandResultEntry): Telling {
+    const state = StateOf(entry);
     const { isDone } = state;
     const says = SaysText(entry.readBack);
     const why = Join([refusalOf(entry), entry.reason], ' ');
     if (isDone === undefined) return { ...state, sent: SentText(entry), news: says || why || ProgressText(entry) };
     if (isDone === true) return { ...state, sent: SentText(entry), news: says || answerText(entry) || why || silenceOf(entry) };
-    if (isDone === 'partly' && !entry.done) {
+    if (IsMixed(entry)) {
         const [sent, rest] = partsOf(entry);
-        return { ...state, sent, news: Join([rest, why], '. ') };
+        return { ...state, sent, news: Join([rest && `${rest}.`, why, says], ' ') };
     }
     const doubt = isDone === 'perhaps' && IsChange(entry) ? MAY_BE_DONE : '';
     return { ...state, sent: SentText(entry), news: Join([doubt, says, why], ' '), doubt };
 }
 
 /** The same in one text, for where nothing else tells which request it was. */
-export function OutcomeText(entry: CommandResultEntry, now?: number): string {
-    const { label, isDone, sent, news } = TellingOf(entry, now);
+export function OutcomeText(entry: CommandResultEntry): string {
+    const { label, sent, news } = TellingOf(entry);
     const page = entry.formParameters && GetBACnetCommandDefinition(entry.commandName)?.title;
-    return Join([Join([label, Join([page, sent])], isDone === 'partly' ? '. ' : ': '), news], '. ');
+    return Join([Join([label, Join([page, sent])], IsMixed(entry) ? '. ' : ': '), news], '. ');
 }

@@ -16,6 +16,8 @@ import {
     type CommandForm,
     type TestSequence,
 } from '../../Common/Commands';
+import { NewRequest } from '../../Common/Fates';
+import type { StateName } from '../../Common/Wording/RequestStates';
 import { BuildCommandCatalogContext } from '../../Layout/Controller/CommandContext';
 import { SubscribeActivityLog } from '../../stores/ActivityLog';
 import { LocalDeviceInstances, NetworkSession } from '../../stores/Brindor';
@@ -31,7 +33,6 @@ import CommandCatalog from './CommandCatalog.vue';
 import CommandPage from './CommandPage.vue';
 import { BestMatch, FilterCommands } from './CommandSearch';
 import { PrefilledEntry } from './Pages/WriteEntry';
-import type { CommandResultEntry } from './Results/CommandResultEntry';
 import { DescribeAddedBefore } from './Sending/AddedBefore';
 import { BuildPayload } from './Sending/CommandSending';
 import { SEND_LOCK_MS } from './Sending/useSendLock';
@@ -474,11 +475,11 @@ it('says that what was added before stays, once the form is for something else o
     expect([...said, isSaid()]).toEqual([false, false, true, false, true, false]);
 });
 
-it.each<[string, Partial<CommandResultEntry>, string]>([
-    ['is under way', { status: 'pending' }, 'What you added before stays'],
-    ['was not answered', { status: 'failed', outcome: 'unanswered' }, 'What you added before may be there already'],
-    ['has left only its empty room', { status: 'failed', outcome: 'notSent', done: 'partly' }, ''],
-])('an exception that %s is told as that before the next one', (_, ending, said) => {
+it.each<[string, StateName, string]>([
+    ['is under way', 'sending', 'What you added before stays'],
+    ['was not answered', 'unanswered', 'What you added before may be there already'],
+    ['has left only its empty room', 'partlyWritten', ''],
+])('an exception that %s is told as that before the next one', (_, state, said) => {
     const form = (date: string) => ({
         ...BuildDefaultParametersForCommand(page.name),
         objectInstance: 1,
@@ -487,14 +488,8 @@ it.each<[string, Partial<CommandResultEntry>, string]>([
     });
     const page = GetBACnetCommandDefinition('SendWriteExceptionSchedule')!;
     const payload = BuildPayload(page.name, form('2026-12-24')).parameters as TaskParameters;
-    const sent = {
-        requestId: '',
-        commandName: page.name,
-        sentAt: '2026-12-01',
-        formParameters: form('2026-12-24'),
-        payload,
-    } as const;
-    const entry: CommandResultEntry = { ...sent, action: 'bacnetClient:SendWritePropertyConstructed', status: 'ok', ...ending };
+    const sent = { requestId: '', commandName: page.name, formParameters: form('2026-12-24'), payload };
+    const entry = NewRequest({ ...sent, action: 'bacnetClient:SendWritePropertyConstructed' }, state);
     expect(DescribeAddedBefore(page, form('2026-12-25'), [entry]).slice(0, said.length || undefined)).toBe(said);
 });
 

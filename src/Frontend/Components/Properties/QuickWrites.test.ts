@@ -5,7 +5,7 @@ import { any, Decode, Frames } from '../../../../test/Packets';
 import type { Outcome } from '../../../Common/Outcomes';
 import { KitSelect } from '../../../PageCommon/Kit';
 import { EventNames } from '../../bridge';
-import { emitter } from '../../Common/EventBus';
+import { NewRequest } from '../../Common/Fates';
 import { NetworkSession } from '../../stores/Brindor';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { Toasts } from '../../stores/Toasts';
@@ -42,9 +42,9 @@ function OpenToasts() {
         texts: () => toasts.findAll('.k-toast').map(toast => toast.text()),
         show(invokeId: number, isFailure = false) {
             const properties = [{ objectType: 1, objectInstance: invokeId, propertyIdentifier: 85 }];
-            const request = { requestId: '', commandName: '', action: 'bacnetClient:SendWriteProperty', sentAt: '' } as const;
-            const sent = { status: isFailure ? 'failed' : 'ok', payload: { networkKey: DEVICE, properties } } as const;
-            Toasts.Show({ key: `${invokeId}`, request: { ...request, ...sent, invokeId }, isFailure });
+            const payload = { networkKey: DEVICE, properties };
+            const sent = { requestId: '', commandName: '', action: 'bacnetClient:SendWriteProperty', payload, invokeId } as const;
+            Toasts.Show({ key: `${invokeId}`, request: NewRequest(sent, isFailure ? 'unanswered' : 'awaited'), isFailure });
             return nextTick();
         },
     };
@@ -252,19 +252,16 @@ describe('the line under a write', () => {
     it.each([
         ['at its priority', commandable, { ...commandable, 'present-value': 0, 'priority-array': slots({ 16: any(9, 0) }) }],
         ['as its Present_Value, without priorities', { 'present-value': 1 }, { 'present-value': 0 }],
-    ])('has the object read once more by a controller that shows the value later, %s', async (_, before, after) => {
+    ])('stands until a controller that acts later shows the value %s', async (_, before, after) => {
         const pane = OpenPane();
-        const readAgain = vi.fn();
-        onTestFinished(emitter.on('properties:readAgain', readAgain));
         await pane.show(['binary-value', 1], before);
         await pane.press('inactive-text' in before ? 'Off' : 'Inactive');
         await pane.press('Write');
         await Acknowledge(pane);
-        await vi.advanceTimersByTimeAsync(100);
+        await vi.advanceTimersByTimeAsync(250);
         await pane.show(['binary-value', 1], before);
-        expect([lines(pane), readAgain.mock.calls.length]).toEqual([[accepted], 0]);
-        await vi.advanceTimersByTimeAsync(1900);
-        expect([lines(pane), readAgain.mock.calls.length]).toEqual([[`${accepted} Refresh to look again.`], 1]);
+        expect(lines(pane)).toEqual([accepted]);
+        await vi.advanceTimersByTimeAsync(5000);
         await pane.show(['binary-value', 1], after);
         expect(lines(pane)).toEqual([]);
     });

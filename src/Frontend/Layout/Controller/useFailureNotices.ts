@@ -23,12 +23,12 @@ import {
     ObstacleOf,
     type FailureNotice,
 } from '../../Common/Wording/BACnetFailureHeading';
-import { IsReadBack } from '../../Components/Commands/Results/AutoRead';
 import { FAILURE_KINDS } from '../../stores/FailureKinds';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { IsSilenced } from '../../stores/NotificationSilencer';
 import { RunOf } from '../../stores/Queue';
 import { IsRequestOnShow } from '../../stores/RequestsOnShow';
+import { IsReadInTurn } from './ReadsInTurn';
 import { memoryCounters } from './useMemoryDiagnostics';
 import { KeyOfAsked, type useSilenceNotices } from './useSilenceNotices';
 
@@ -86,7 +86,7 @@ export function useFailureNotices({ takePollFailure, takeSilence }: FailureSourc
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ id, error }) => {
         const notice: FailureNotice = typeof error === 'string' ? {} : (error ?? {});
-        if (typeof error === 'object' && (IsRefusedEnlarging(error) || IsReadBack(error.requestData.parameters))) return;
+        if (typeof error === 'object' && (IsRefusedEnlarging(error) || IsReadInTurn(error.requestData.parameters))) return;
         const origin = RequestOrigin(notice);
         const isPoll = IsBackgroundOrigin(origin);
         if (origin === 'monitor' && typeof error === 'object' && takePollFailure(error)) return;

@@ -1,9 +1,9 @@
 import { CertifiedDevice, ProcedureSubject, StartOf, type RunningProcedure } from '../../../Common/ProcedureWords';
-import type { ProcedureStatus } from '../../../Common/Records/Procedures';
 import { AwaitsCertificate, type ScCertificateProgressMessage } from '../../../Common/Records/ScCertificates';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { EventNames, MessageChannels } from '../../bridge';
 import { EscapeHtml } from '../../../Common/EscapeHtml';
+import { NewRequest, TakeProcedure } from '../../Common/Fates';
 import { EndText } from '../../Common/Wording/ProcedureTexts';
 import { NameOfProcedure } from '../../Common/Wording/RequestStates';
 import { useDeviceSettingsStore } from '../../stores/DeviceSettings';
@@ -22,9 +22,9 @@ const ENDS = {
 /** `more` is a line of the details. */
 function tellEnd(name: string, message: RunningProcedure, more = ''): void {
     const state = NameOfProcedure(message);
-    if (state === 'running') return;
-    const { type, words } = ENDS[state];
-    const { requestId, timeStamp: sentAt } = message;
+    if (!(state in ENDS)) return;
+    const { type, words } = ENDS[state as keyof typeof ENDS];
+    const { requestId } = message;
     if (type !== 'error' && IsRequestOnShow({ _meta: { requestId } })) return;
 
     const advice = EndText(message);
@@ -38,9 +38,9 @@ function tellEnd(name: string, message: RunningProcedure, more = ''): void {
         isDismissable: true,
     });
     if (type !== 'error') return;
-    const request = { requestId, commandName: '', action: StartOf(message), payload: { ...message }, sentAt } as const;
-    const end = { status: 'failed', procedure: message.status as ProcedureStatus, done: message.done, reason: advice } as const;
-    Toasts.Show({ key: requestId, request: { ...request, ...end }, isFailure: true });
+    const request = NewRequest({ requestId, commandName: '', action: StartOf(message), payload: { ...message } });
+    TakeProcedure(request, message);
+    Toasts.Show({ key: requestId, request, isFailure: true });
 }
 
 function takeCertificateProgress(message: ScCertificateProgressMessage): void {

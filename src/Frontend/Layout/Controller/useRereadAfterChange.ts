@@ -1,52 +1,121 @@
-import { ref, watch } from 'vue';
-import type { RequestData } from '../../../Common/Records/Replies';
+import { onScopeDispose, ref, watch } from 'vue';
+import type { BACnetJSONPacket } from '../../../Common/Packet';
+import type { PropertyElement, TaskParameters } from '../../../Common/Tasks';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { useChannel } from '../../../PageCommon/useChannel';
-import { SendDiscoverObjects } from '../../BACnetActions/Senders';
-import { EventNames, MessageChannels, NetworkKeyDecoder } from '../../bridge';
-import { useTopic } from '../../composables/useTopic';
-import { useRequestsOnShow } from '../../stores/RequestsOnShow';
+import { EventNames, MessageChannels } from '../../bridge';
+import { IsEnlarging } from '../../Common/Commands/Enlarging';
+import { RefusedValues } from '../../Common/Fates';
+import { StationOf } from '../../Common/Values/Elements';
+import { DestinationKeyOf } from '../../Components/Commands/Pages/PageDestination';
+import { useNetworkChange } from '../../stores/Brindor';
+import { deviceTree } from '../../stores/DeviceTreeDatabase';
+import { propertyMap } from '../../stores/PropertyMap';
+import { IdentityOf, IsReadInTurn, ReadsInTurn, type Wanted } from './ReadsInTurn';
+import { KeyOfAsked } from './useSilenceNotices';
 
-const REFERENCE = 'ReadAfterChange';
+/** Gateways, and controllers with program rounds, acknowledge a write first and carry it out some seconds later. */
+const LOOKS_MS = [250, 2000, 5000, 10_000];
+const ONCE_MS = LOOKS_MS.slice(0, 1);
 const CHANGES = /:Send(WriteProperty|AddListElement|RemoveListElement|AcknowledgeAlarm|LifeSafetyOperation)/;
 
 interface RereadOptions {
     selectedKey(): string;
-    /** While the commands window covers the pane, nothing goes out but what the user sends there. */
+    /** While the commands window covers the pane, its object is read only for what the user has written there. */
     isCovered(): boolean;
 }
 
+/** The properties of a command whose values the object has shown: its page goes by them. */
+function besides({ propertyIdentifier, ...object }: PropertyElement, deviceKey: string): PropertyElement[] {
+    if (Number(propertyIdentifier) !== PROPERTY.PRESENT_VALUE) return [];
+    const shown = propertyMap.Peek(`${deviceKey}/${object.objectType}/${object.objectInstance}`);
+    return [PROPERTY.PRIORITY_ARRAY, PROPERTY.CURRENT_COMMAND_PRIORITY]
+        .filter(property => shown?.[property]?.PropertyValue)
+        .map(property => ({ ...object, propertyIdentifier: property }));
+}
+
+const readOf = ({ objectType, objectInstance, propertyIdentifier, ...element }: PropertyElement): PropertyElement => ({
+    ...{ objectType, objectInstance, propertyIdentifier },
+    ...{ usePropertyArrayIndex: element.usePropertyArrayIndex ?? false, propertyArrayIndex: element.propertyArrayIndex ?? 0 },
+});
+
+const isRefusal = ({ BACnetPacket: packet }: BACnetJSONPacket) => Boolean(packet.ErrorPDU ?? packet.AbortPDU ?? packet.RejectPDU);
+
+/** The values of a refused list that are written all the same, or may be. */
+function writtenOf({ properties = [] }: TaskParameters, refusal: BACnetJSONPacket): PropertyElement[] {
+    const states = RefusedValues(properties, refusal);
+    return properties.filter((_, at) => states[at] !== 'refused' && states[at] !== 'untouched');
+}
+
 /**
- * Reads the shown object again when its device has accepted a change, or may have: of a change that timed out the
- * acknowledgement alone can be lost. A write moves more than the property written, and an editor that started from the old value
- * would undo it. So is an object whose page was left upon its write: lists show its value too.
+ * Reads again what was written, whoever has written it, and the shown object of that device: a write moves more than the property
+ * written, and an editor that started from the old value would undo it. A change that timed out counts too: its acknowledgement alone
+ * can be lost.
  */
 export function useRereadAfterChange({ selectedKey, isCovered }: RereadOptions): void {
+    const reads = new ReadsInTurn();
+    /** Of each value the looks that are still to come. A newer write of it begins them anew. */
+    const looks = new Map<string, ReturnType<typeof setTimeout>[]>();
     const outdatedKey = ref('');
-    const read = (networkKey: string) => SendDiscoverObjects({ networkKey, _meta: { reference: REFERENCE } });
 
-    function noteChange({ action = 'unknown', parameters }: RequestData): void {
-        if (!CHANGES.test(action) || !parameters) return;
-        const { networkKey } = parameters;
-        const station = NetworkKeyDecoder.GetRouterNetworkKey(networkKey);
-        if (station && station === NetworkKeyDecoder.GetRouterNetworkKey(selectedKey())) outdatedKey.value = selectedKey();
-        // The commands window reads back by itself what it has written.
-        const { IsDeviceNetworkKey, GetObjectType } = NetworkKeyDecoder;
-        const isObject = !IsDeviceNetworkKey(networkKey) && GetObjectType(networkKey) !== false;
-        if (isObject && networkKey !== selectedKey() && !isCovered()) read(networkKey);
+    function leave(): void {
+        looks.forEach(timers => timers.forEach(clearTimeout));
+        looks.clear();
+        reads.Clear();
     }
 
-    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_RECEIVED_PACKET_AS_JSON, ({ requestData }) => noteChange(requestData));
-    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ error }) => {
-        if (typeof error === 'object' && error._synthetic === 'timeout') noteChange(error.requestData);
-    });
+    function plan(wanted: Wanted, after: readonly number[]): void {
+        const identity = IdentityOf(wanted);
+        looks.get(identity)?.forEach(clearTimeout);
+        const wasKnown = deviceTree.GetDevice(wanted.networkKey);
+        const look = (isLast: boolean) => {
+            if (isLast) looks.delete(identity);
+            // The reply would bring back a device that has left the tree.
+            if (!wasKnown || deviceTree.GetDevice(wanted.networkKey)) reads.Ask(wanted);
+        };
+        looks.set(
+            identity,
+            after.map((ms, at) => setTimeout(() => look(at === after.length - 1), ms)),
+        );
+    }
 
-    useTopic('properties:readAgain', () => (outdatedKey.value = selectedKey()));
+    function noteChange(parameters: TaskParameters, refusal?: BACnetJSONPacket): void {
+        const written = refusal ? writtenOf(parameters, refusal) : (parameters.properties ?? []);
+        if ((refusal && written.length === 0) || IsEnlarging(parameters)) return;
+        const networkKey = KeyOfAsked(DestinationKeyOf({ networkKey: parameters.networkKey }) ?? parameters.networkKey);
+        for (const element of written)
+            for (const shown of [element, ...besides(element, networkKey)])
+                plan({ networkKey, element: readOf(shown) }, LOOKS_MS);
+        // A week, a list or another long value, of which the page shows the whole.
+        const { objectType, objectInstance, propertyIdentifier } = parameters;
+        const element = { objectType, objectInstance, propertyIdentifier } as PropertyElement;
+        if (propertyIdentifier !== undefined) plan({ networkKey, element: readOf(element) }, ONCE_MS);
+        const station = StationOf(networkKey);
+        if (station && station === StationOf(selectedKey())) outdatedKey.value = selectedKey();
+    }
+
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_RECEIVED_PACKET_AS_JSON, reply => {
+        const { action = 'unknown', parameters } = reply.requestData;
+        const isChange = CHANGES.test(action);
+        if (!parameters || !(isChange || IsReadInTurn(parameters))) return;
+        const key = Object.keys(reply).find((each): each is `/${string}` => each.startsWith('/'));
+        const refusal = key && isRefusal(reply[key]!) ? reply[key] : undefined;
+        if (isChange) noteChange(parameters, refusal);
+        else reads.TakeReply(parameters, refusal !== undefined);
+    });
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ error }) => {
+        if (typeof error !== 'object' || error._synthetic !== 'timeout' || error.outcome !== 'unanswered') return;
+        const { action = 'unknown', parameters } = error.requestData;
+        if (parameters && CHANGES.test(action)) noteChange(parameters);
+    });
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, result => reads.TakeResult(result));
 
     watch([outdatedKey, isCovered], ([key, covered]) => {
         if (!key || covered) return;
         outdatedKey.value = '';
-        if (key === selectedKey()) read(key);
+        if (key === selectedKey()) plan({ networkKey: key }, ONCE_MS);
     });
-    // Nobody has asked for this: that it fails is no news beside how the change went.
-    useRequestsOnShow(({ _meta }) => _meta?.reference === REFERENCE);
+    // On the next network another device may have the address.
+    useNetworkChange(leave);
+    onScopeDispose(leave);
 }

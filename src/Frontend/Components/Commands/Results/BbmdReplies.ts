@@ -41,8 +41,8 @@ function isAnswerTo({ action, payload: request }: CommandResultEntry, message: A
  */
 export function AnsweredByBbmd(latest: readonly CommandResultEntry[], message: ActivityLogMessage) {
     const code = resultCodeOf(message.payload.BACnetPacket);
-    const mayBeMeant = ({ reply, listeningUntil = 0 }: CommandResultEntry) =>
-        code > SUCCESS ? !reply?.explanation : !reply && Date.now() <= listeningUntil;
+    const mayBeMeant = ({ reply, isListening }: CommandResultEntry) =>
+        code > SUCCESS ? !reply?.explanation : !reply && isListening;
     const [answered, ...others] = latest
         .filter(entry => mayBeMeant(entry) && isAnswerTo(entry, message))
         .sort((a, b) => b.sentAt.localeCompare(a.sentAt));

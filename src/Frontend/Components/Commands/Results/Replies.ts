@@ -3,16 +3,17 @@ import { ListOf, Member, NetworkMessageOf, NumberOf, PropertyResultsOf, type BAC
 import type { ActivityLogMessage } from '../../../../Common/Records/Replies';
 import { DescribeBroadcastDestination } from '../../../../Common/RequestEnvelope';
 import type { TaskAction } from '../../../../Common/TaskActions';
-import type { PropertyElement, TaskParameters } from '../../../../Common/Tasks';
+import type { TaskParameters } from '../../../../Common/Tasks';
 import { BuildActivityLogInfo } from '../../../Common/Logs/PacketInfo';
+import { IsSameStation } from '../../../Common/Values/Elements';
 import { FormatDestination, Labelled } from '../../../Common/Wording/BasicLabels';
 import { DescribeReply } from '../../../Common/Wording/ReplyText';
 import { SaysText } from '../../../Common/Wording/RequestSentences';
 import { Join } from '../../../Common/Wording/Words';
-import { ElementIdentity, IsSameStation, ToReadValue } from './AutoRead';
 import { ExplainBbmdReply } from './BbmdReplies';
 import type { CommandResultEntry, ReplyDetail, ReplyRow } from './CommandResultEntry';
 import { ExtractReadFileData, ExtractReplyTable } from './Extractors';
+import { ToReadValue } from './ReadValues';
 
 export const REPLY_WINDOW_MS = 10_000;
 export const MAX_REPLIES = 250;
@@ -68,7 +69,7 @@ function answerOf({ BACnetPacket: packet }: BACnetJSONPacket, request: TaskParam
     return (ExtractReplyTable(packet, request) ?? ExtractReadFileData(packet))?.caption;
 }
 
-function ToReplyDetail(message: ActivityLogMessage, request: TaskParameters): ReplyDetail {
+export function ToReplyDetail(message: ActivityLogMessage, request: TaskParameters): ReplyDetail {
     const detail = DescribeReply(message);
     const { payload } = message;
     return {
@@ -76,27 +77,6 @@ function ToReplyDetail(message: ActivityLogMessage, request: TaskParameters): Re
         explanation: detail.explanation || ExplainBbmdReply(payload.BACnetPacket),
         answer: answerOf(payload, request),
     };
-}
-
-const sameElement = (one: PropertyElement, other: PropertyElement) =>
-    ElementIdentity(one) === ElementIdentity(other) && one.priority === other.priority && one.value === other.value;
-
-/** Files the reply under the elements that its request held, so that a later acknowledgement hides no earlier refusal. */
-export function AttachReply(entry: CommandResultEntry, message: ActivityLogMessage): void {
-    const reply = ToReplyDetail(message, entry.payload);
-    if (!entry.elementReplies) return void (entry.reply = reply);
-
-    const elements = entry.payload.properties ?? [];
-    const replies = [...entry.elementReplies];
-    for (const asked of message.requestData?.parameters?.properties ?? elements) {
-        const places = elements.flatMap((element, at) => (sameElement(element, asked) && replies[at] !== reply ? at : []));
-        const place = places.find(at => !replies[at]) ?? places[0];
-        if (place !== undefined) replies[place] = reply;
-    }
-    // The reads that stand in for a refused "all" name properties that the list doesn't.
-    if (!replies.includes(reply)) replies.fill(reply);
-    entry.elementReplies = replies;
-    entry.reply = replies.find(one => one?.explanation) ?? (replies.every(Boolean) ? reply : undefined);
 }
 
 export const SpacedHex = (hex = ''): string =>

@@ -3,6 +3,7 @@ import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { effectScope, nextTick } from 'vue';
 import { Decode, Frames, messageCases } from '../../../../../test/Packets';
+import { ConsumesConfirmedRequestSlot } from '../../../../Common/ActionClassification';
 import type { Outcome } from '../../../../Common/Outcomes';
 import type { BACnetPacket } from '../../../../Common/Packet';
 import type { BrindorState } from '../../../../Common/Records/BrindorState';
@@ -19,6 +20,7 @@ import { Toasts } from '../../../stores/Toasts';
 import { OfLastPress } from '../Sending/LastPress';
 import type { CommandResultEntry } from './CommandResultEntry';
 import { ExtractReadFileData, ExtractReplyTable } from './Extractors';
+import { ValuesShowing } from './ReadValues';
 import { ToReplyRow } from './Replies';
 import ResultCard from './ResultCard.vue';
 import { useCommandResults } from './useCommandResults';
@@ -46,7 +48,6 @@ function Sent(action: TaskAction, properties?: PropertyElement[]) {
     onTestFinished(() => scope.stop());
     const tracker = scope.run(useCommandResults)!;
     tracker.RegisterSentRequest('Page', 'one', action, { networkKey, properties });
-    const timeStamp = new Date().toISOString();
     return {
         host,
         scope,
@@ -56,7 +57,7 @@ function Sent(action: TaskAction, properties?: PropertyElement[]) {
                 requestId: 'one',
                 ok: !reason,
                 outcome,
-                invokeId: 1,
+                invokeId: ConsumesConfirmedRequestSlot(action) ? 1 : undefined,
                 reason,
                 action,
                 timeStamp: new Date().toISOString(),
@@ -65,15 +66,12 @@ function Sent(action: TaskAction, properties?: PropertyElement[]) {
         reply: (frame: Uint8Array, asked?: PropertyElement[], sender = networkKey, askedAt?: string) =>
             host.deliver(EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, {
                 networkKey: sender,
-                ...{ direction: 'inbound', connectionString: '10.0.0.11:47808', networkType: 'IP', rawBytes: '', timeStamp },
+                ...{ direction: 'inbound', connectionString: '10.0.0.11:47808', networkType: 'IP', rawBytes: '' },
+                timeStamp: new Date().toISOString(),
                 payload: { BACnetPacket: Decode(frame) },
                 requestData: { timeStamp: askedAt },
                 ...(asked && { requestId: 'one', requestData: { parameters: { networkKey, properties: asked } } }),
             }),
-        reads: () =>
-            host
-                .sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH)
-                .map(({ parameters }) => parameters.properties?.map(read => `${read.objectInstance}/${read.propertyIdentifier}`)),
     };
 }
 
@@ -163,7 +161,10 @@ describe('what is told of a write is what has happened on the device:', () => {
         first.reply(ACK, [write(1)]);
         second.result(TIMED_OUT);
         const press = () => TellingOf(OfLastPress([second.entry, first.entry])!);
-        expect(press()).toMatchObject({ isDone: 'partly', sent: expect.stringMatching(/^Written.* 1\. Perhaps written.* 2 /) });
+        expect(press()).toMatchObject({
+            label: 'Perhaps not all written',
+            sent: expect.stringMatching(/^Written.* 1\. Perhaps written.* 2 /),
+        });
         second.reply(DENIED, []);
         expect(press().news).toMatch(/^Not written: Analog Output 2\..*read-only/);
     });
@@ -221,15 +222,12 @@ describe('writes that go out one by one', () => {
 });
 
 describe('an acknowledgement after the timeout', () => {
-    it('takes the failure back, and the value is read again', () => {
-        const { entry, result, reply, reads } = Sent(WRITE, [write(1)]);
+    it('takes the failure back', () => {
+        const { entry, result, reply } = Sent(WRITE, [write(1)]);
         result();
-        vi.advanceTimersByTime(60_000);
         result(TIMED_OUT);
         reply(ACK, [write(1)]);
-        vi.advanceTimersByTime(60_000);
-        expect(entry).toMatchObject({ status: 'ok', reason: undefined, isLate: true });
-        expect(reads()).toHaveLength(2);
+        expect(entry).toMatchObject({ fates: [{ state: 'sent' }], reason: undefined, isLate: true });
     });
 
     it('leaves it while another of the writes has no answer', () => {
@@ -237,7 +235,8 @@ describe('an acknowledgement after the timeout', () => {
         result(TIMED_OUT);
         reply(ACK, [write(1)]);
         reply(DENIED, [write(2)]);
-        expect(entry.status).toBe('failed');
+        expect(entry.fates.map(({ state }) => state)).toEqual(['sent', 'refused', 'unanswered']);
+        expect(entry.reason).toBe(TIMED_OUT);
     });
 });
 
@@ -254,58 +253,125 @@ it.each([
     expect(entry.reason).toBe(shown);
 });
 
-describe('the read after a write', () => {
-    it.each([
-        [[write(1), write(1)], ['1/85']],
-        [
-            [write(1), write(2), write(1, 10)],
-            ['1/85', '2/85', '1/87'],
-        ],
-    ])('asks for each property once', (writes, read) => {
-        const { result, reads } = Sent(WRITE, writes);
-        result();
-        result();
-        vi.advanceTimersByTime(60_000);
-        expect(reads()).toEqual([read]);
+describe('what is told of the device beside a write', () => {
+    const held = (objectInstance: number, value: number) =>
+        Frames.ReadPropertyAck(['analog-output', objectInstance], 'present-value', value);
+    /** Whoever has asked for it. */
+    const read = ({ reply }: ReturnType<typeof Sent>, value: number, askedAt = new Date().toISOString(), instance = 1) =>
+        reply(held(instance, value), undefined, undefined, askedAt);
+    const says = ({ readBack = [] }: CommandResultEntry) => readBack.map(({ value }) => value).join();
+
+    it('is the newest answer, and none that was asked for before its own', () => {
+        const sent = Sent(WRITE, [write(1)]);
+        const texts: string[] = [];
+        const after = (ms: number, happen: () => void) => {
+            vi.advanceTimersByTime(ms);
+            happen();
+            texts.push(says(sent.entry));
+        };
+        sent.result();
+        const before = new Date(Date.now() - 1).toISOString();
+        after(1000, () => read(sent, 97, before));
+        after(1000, () => read(sent, 48));
+        after(1000, () => sent.reply(ACK, [write(1)]));
+        after(250, () => read(sent, 48));
+        after(8000, () => read(sent, 50));
+        after(3_600_000, () => read(sent, 21));
+        expect(texts).toEqual(['', '48.0', '', '48.0', '50.0', '21.0']);
+        sent.tracker.LeaveNetwork();
+        after(1000, () => read(sent, 99));
+        expect(texts.at(-1)).toBe('21.0');
     });
 
-    it('leaves out what a later write to the same device has set', () => {
-        const { tracker, entry, result, reply, reads } = Sent(WRITE, [write(1), write(2)]);
-        const ack = (objectInstance: number, value: number) =>
-            Frames.ReadPropertyAck(['analog-output', objectInstance], 'present-value', value);
-        result();
-        const other = '/IP/10.0.0.12:47808/0//1201';
-        tracker.RegisterSentRequest('Page', 'elsewhere', WRITE, { networkKey: other, properties: [write(2)] });
-        tracker.RegisterSentRequest('Page', 'release', WRITE, { networkKey, properties: [write(1)] });
+    it('tells of a write without an answer too, though the read had gone out before its time was over', () => {
+        const sent = Sent(WRITE, [write(1)]);
+        sent.result();
         vi.advanceTimersByTime(1000);
-        expect(reads()).toEqual([['2/85']]);
-        tracker.RegisterSentRequest('Page', 'again', WRITE, { networkKey, properties: [write(2)] });
-        reply(ack(2, 0));
-        expect(entry.readBack).toEqual([]);
-    });
-
-    it('takes no answer to a read that had gone out before', () => {
-        const { entry, result, reply } = Sent(WRITE, [write(1)]);
-        const answer = (value: number, askedAt: string) =>
-            reply(Frames.ReadPropertyAck(['analog-output', 1], 'present-value', value), undefined, undefined, askedAt);
-        result();
-        vi.advanceTimersByTime(1000);
-        answer(97, new Date(Date.now() - 2000).toISOString());
-        expect(entry.readBack).toEqual([]);
-        // What a write without an answer has left there is told too, though the read had gone out before its time was over.
         const askedAt = new Date().toISOString();
         vi.advanceTimersByTime(1000);
-        result(TIMED_OUT);
-        answer(98, askedAt);
-        expect(entry.readBack).toMatchObject([{ value: '98.0' }]);
+        sent.result(TIMED_OUT);
+        read(sent, 98, askedAt);
+        expect(says(sent.entry)).toBe('98.0');
     });
 
-    it.each(['failed', 'closed', 'read'])('is left out: %s', why => {
-        const { result, reads, scope } = Sent(why === 'read' ? 'bacnetClient:SendReadProperty' : WRITE, [write(1)]);
-        result(why === 'failed' ? 'Not connected.' : undefined, why === 'failed' ? 'notSent' : 'sent');
-        if (why === 'closed') scope.stop();
-        vi.advanceTimersByTime(60_000);
-        expect(reads()).toEqual([]);
+    it.each<[string, Uint8Array | undefined, string]>([
+        ['done', ACK, ''],
+        ['refused', DENIED, '50.0'],
+        ['not answered yet', undefined, '50.0'],
+    ])('goes with a later write of the same value that is %s', (_, answer, told) => {
+        const sent = Sent(WRITE, [write(1), write(2)]);
+        const { tracker, entry, reply, host } = sent;
+        reply(ACK, [write(1), write(2)]);
+        read(sent, 50);
+        read(sent, 7, undefined, 2);
+        const elsewhere = '/IP/10.0.0.12:47808/0//1201';
+        const later = [
+            { requestId: 'elsewhere', networkKey: elsewhere, value: write(2), frame: ACK },
+            { requestId: 'later', networkKey, value: write(1), frame: answer },
+        ];
+        for (const { requestId, networkKey: to, value, frame } of later) {
+            const parameters = { networkKey: to, properties: [value] };
+            tracker.RegisterSentRequest('Page', requestId, WRITE, parameters);
+            if (!frame) continue;
+            host.deliver(EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, {
+                ...{ networkKey: to, direction: 'inbound', connectionString: '', networkType: 'IP', rawBytes: '', requestId },
+                ...{ timeStamp: new Date().toISOString(), payload: { BACnetPacket: Decode(frame) }, requestData: { parameters } },
+            });
+        }
+        expect(says(entry)).toBe([told, '7.0'].filter(Boolean).join());
+    });
+
+    it.each([
+        [[write(1), write(1)], ['1/1/85/-']],
+        [
+            [write(1), write(2), write(1, 10)],
+            ['1/1/85/-', '1/2/85/-', '1/1/87/-'],
+        ],
+    ])('is the value, and the priorities only where several were written', (properties, values) =>
+        expect([...ValuesShowing({ networkKey, properties })]).toEqual(values),
+    );
+});
+
+describe('the card of a change that is not done', () => {
+    const date = (day: number) => ({ objectInstance: 1, propertyIdentifier: 23, calendarElements: [{ date: `2026-12-${day}` }] });
+
+    function Gather() {
+        const { tracker, host } = Sent('bacnetClient:SendWhoIs');
+        let sends = 0;
+        return {
+            cards: () => tracker.GetEntriesForCommand('Dates').map(({ requestId }) => requestId),
+            send(action: TaskAction, payload: object, frame = ACK, expectation?: { kind: string }): void {
+                const requestId = `${++sends}`;
+                tracker.RegisterSentRequest('Dates', requestId, action, { networkKey, ...payload }, undefined, expectation);
+                host.deliver(EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, {
+                    ...{ networkKey, direction: 'inbound', connectionString: '', networkType: 'IP', rawBytes: '', requestId },
+                    ...{ timeStamp: new Date().toISOString(), payload: { BACnetPacket: Decode(frame) } },
+                });
+            },
+        };
+    }
+
+    it('stays when newer ones push the others out, until the same is done', () => {
+        const { cards, send } = Gather();
+        const add = (day: number, frame?: Uint8Array) => send('bacnetClient:SendAddListElement', date(day), frame);
+        for (let day = 1; day <= 14; day++) add(day, day === 3 ? DENIED : ACK);
+        expect(cards()).toEqual([...['14', '13', '12', '11', '10', '9', '8', '7', '6', '5'], '3']);
+        add(3, DENIED);
+        add(3);
+        for (let day = 15; day <= 24; day++) add(day);
+        expect(cards()).toHaveLength(10);
+    });
+
+    it.each<[string, PropertyElement, { kind: string } | undefined, boolean]>([
+        ['another value', write(2), undefined, true],
+        ['the same value at another priority', write(1, 10), undefined, true],
+        ['the same value', { ...write(1), value: '2' }, undefined, false],
+        ['whatever, after a test step', write(2), { kind: 'error' }, false],
+    ])('makes room once a later write is done: %s', (_, later, expectation, isKept) => {
+        const { cards, send } = Gather();
+        send(WRITE, { properties: [write(1)] }, DENIED, expectation);
+        for (let times = 0; times < 11; times++) send(WRITE, { properties: [later] });
+        expect(cards().includes('1')).toBe(isKept);
     });
 });
 
@@ -342,7 +408,7 @@ it.each([
     });
     reply(Buffer.from(`8100000600${code}`, 'hex'));
     expect(sent.map(one => one.reply?.summary)).toEqual(summaries.map(text => text && expect.stringMatching(text)));
-    expect([entry, ...sent.slice(0, 2)].map(({ listeningUntil = 0 }) => listeningUntil >= Date.now())).toEqual(listening);
+    expect([entry, ...sent.slice(0, 2)].map(({ isListening }) => isListening)).toEqual(listening);
 });
 
 it('a refusal by a BBMD reaches its request after a plain success that was for another', () => {
@@ -374,7 +440,6 @@ it.each([
 ] as const)('the card of %s, answered by "%s", says "%s" once nobody listens any more', async (request, answer, status) => {
     const { entry, result, reply } = Sent(`bacnetClient:Send${request}`);
     result();
-    entry.invokeId = undefined;
     const card = ShowCard(entry);
     expect(card.text()).toMatch(/^(Sent|Waiting for the reply…)/);
     if (answer) reply(Buffer.from(answer, 'hex'));
@@ -394,7 +459,7 @@ it("a procedure's card takes its end, also when its first word comes before the 
     expect(await tell('running')).toMatch(/^Running/);
     result();
     expect(await tell('failed', 'The device is busy.')).toMatch(/^Failed.*The device is busy\.$/);
-    expect([entry.status, await tell('succeeded')]).toEqual(['failed', expect.stringMatching(/^Succeeded/)]);
+    expect(await tell('succeeded')).toMatch(/^Succeeded/);
 });
 
 it('the card of a certificate procedure takes its end too', async () => {
@@ -420,6 +485,7 @@ it('lists each answer to a Who-Is once, for ten seconds, up to the cap', () => {
             vendorId: 1,
         });
     const late = Sent('bacnetClient:SendWhoIs');
+    late.result();
     for (const frame of [iAm(1), iAm(1), Frames.Request('whoIs', {})]) late.reply(frame);
     vi.advanceTimersByTime(10_001);
     late.reply(iAm(2));

@@ -1,4 +1,5 @@
 import { onScopeDispose, shallowReactive, watch } from 'vue';
+import { IsChange } from '../../../../Common/ActionClassification';
 import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { NetworkOf } from '../../../../Common/Networks';
 import { PropertyResultsOf } from '../../../../Common/Packet';
@@ -6,34 +7,36 @@ import type { RunningProcedure } from '../../../../Common/ProcedureWords';
 import type { ActivityLogMessage } from '../../../../Common/Records/Replies';
 import type { TaskAction } from '../../../../Common/TaskActions';
 import type { CommandResult, PropertyElement, TaskParameters } from '../../../../Common/Tasks';
+import { PROPERTY } from '../../../../Enumerations/Identifiers';
 import { useChannel } from '../../../../PageCommon/useChannel';
-import { SendReadProperty } from '../../../BACnetActions/Senders';
 import { EventNames, MessageChannels } from '../../../bridge';
-import type { CommandExpectation, CommandForm } from '../../../Common/Commands';
+import { IsChecked, type CommandExpectation, type CommandForm } from '../../../Common/Commands';
 import { IsWriteAction } from '../../../Common/Commands/WriteActions';
-import { EndText, StepText } from '../../../Common/Wording/ProcedureTexts';
-import { StateOf } from '../../../Common/Wording/RequestStates';
+import {
+    HearNothing,
+    LoseRead,
+    NewRequest,
+    TakeProcedure,
+    TakeRead,
+    TakeReply,
+    TakeResult,
+    TakeRow,
+} from '../../../Common/Fates';
+import { ElementIdentity, ElementOf, PropertyIdentity, StationOf } from '../../../Common/Values/Elements';
+import { IsOpen, STATES, type RequestState } from '../../../Common/Wording/RequestStates';
 import { useChangeToasts } from '../../../composables/useChangeToasts';
 import { useRunningProcedures } from '../../../composables/useRunningProcedures';
 import { useBrindorStore } from '../../../stores/Brindor';
 import { IsPreparation } from '../Sending/EnlargeArray';
 import { TargetKeyOf } from '../Sending/Target';
-import {
-    BuildAutoReadParameters,
-    ElementIdentity,
-    ElementOf,
-    IsSameStation,
-    PropertiesShowing,
-    PropertyIdentity,
-    ToReadValue,
-} from './AutoRead';
 import { AnsweredByBbmd, AwaitsBbmdReply } from './BbmdReplies';
 import type { CommandResultEntry } from './CommandResultEntry';
-import { AttachReply, CollectsReplies, IsExpectedReply, MAX_REPLIES, REPLY_WINDOW_MS, ToReplyRow } from './Replies';
-import { RefreshShownValue } from './RefreshShownValue';
+import { ToReadValue, ValuesShowing } from './ReadValues';
+import { CollectsReplies, IsExpectedReply, MAX_REPLIES, REPLY_WINDOW_MS, ToReplyDetail, ToReplyRow } from './Replies';
 
 const MAX_ENTRIES_PER_COMMAND = 10;
-const AUTO_READ_DELAY_MS = 250;
+/** Those of changes that aren't done stay longer than the others, but no window can hold them all. */
+const MAX_UNDONE_PER_COMMAND = 100;
 
 export const GenerateRequestId = (): string => crypto.randomUUID();
 
@@ -45,20 +48,44 @@ function explained({ outcome, reason }: CommandResult, { networkKey }: TaskParam
 }
 
 /** What follows from its answer, and who is told of it, goes by its card. */
-const isAwaited = ({ status, invokeId, reply, procedure }: CommandResultEntry) =>
-    status === 'pending' || procedure === 'running' || (status === 'ok' && invokeId !== undefined && !reply);
+const isAwaited = ({ fates }: CommandResultEntry) => fates.some(({ state }) => IsOpen(state));
+
+/** The properties that a write of this value moves. */
+const propertiesMoved = (element: PropertyElement) => [
+    PropertyIdentity(element),
+    ...(element.usePriority ? [PropertyIdentity({ ...element, propertyIdentifier: PROPERTY.PRIORITY_ARRAY })] : []),
+];
+
+/** By these a later request for the same is known. What adds something is known by that, wherever it comes to stand. */
+function targetsOf({ action, payload, formParameters }: CommandResultEntry): string[] {
+    const { networkKey, properties, _meta, ...request } = payload;
+    const station = StationOf(networkKey);
+    if (properties) return properties.map(value => `${station}/${ElementIdentity(value)}/${String(value.priority)}`);
+    if (IsWriteAction(action) && !IsChecked(formParameters?.enlargeArray))
+        return [`${station}/${ElementIdentity(request as unknown as PropertyElement)}`];
+    return [JSON.stringify([station, action, { ...(formParameters ?? request), propertyArrayIndex: undefined }])];
+}
+
+/** What is known of an entry besides what its card shows. */
+interface Track {
+    /** The order in which the requests were sent: a write never overtakes an earlier one to its station. */
+    place: number;
+    station: string | false;
+    /** The values that show what a write has left. */
+    showing: Set<string>;
+    targets: string[];
+    /** The properties that a later write has moved, or may have. */
+    moved: Set<string>;
+    /** The targets at which a later request is done. */
+    settled: Set<string>;
+}
 
 /** Follows every request of the commands window, by its id. Its scope outlives the window, for requests that go on. */
 export function useCommandResults() {
     /** Newest first. */
     const entriesByCommand = shallowReactive(new Map<string, CommandResultEntry[]>());
-    const readBacks = new Map<string, ReturnType<typeof setTimeout>>();
-
-    /** The properties whose read-back is under way. It carries no request id: any read that goes out `since` the write shows it. */
-    const awaited = new WeakMap<CommandResultEntry, { properties: Set<string>; since: number; until: number }>();
-
-    /** Of each write the properties that a later one has set: what is read of them from now on shows that one. */
-    const overwritten = new WeakMap<CommandResultEntry, Set<string>>();
+    const tracks = new WeakMap<CommandResultEntry, Track>();
+    let places = 0;
 
     /** Tasks that the client only checks have no card. */
     const checks = new Map<string, (result: CommandResult) => void>();
@@ -74,113 +101,101 @@ export function useCommandResults() {
         payload: TaskParameters,
         formParameters?: CommandForm,
         expectation?: CommandExpectation,
+        isPreparing = false,
     ): void {
-        const elements = payload.properties ?? [];
         const before = FindEntry(requestId);
-        const entry = shallowReactive<CommandResultEntry>({
-            requestId,
-            commandName,
-            action,
-            payload,
-            sentAt: before?.sentAt ?? new Date().toISOString(),
-            status: 'pending',
+        const facts = {
+            ...{ requestId, commandName, action, payload },
+            ...(before && { sentAt: before.sentAt }),
             ...(before?.isOfFormerNetwork && { isOfFormerNetwork: true }),
             ...(formParameters && { formParameters, target: TargetKeyOf(formParameters, undefined) }),
             ...(expectation && { isTestStep: true }),
             ...(expectation?.kind && { expectation: { ...expectation } }),
-            ...(elements.length > 1 && { elementReplies: elements.map(() => undefined) }),
             ...(CollectsReplies(action) && { replies: [] }),
-            ...((CollectsReplies(action) || AwaitsBbmdReply(action)) && { listeningUntil: Date.now() + REPLY_WINDOW_MS }),
+            ...((CollectsReplies(action) || AwaitsBbmdReply(action)) && { isListening: true }),
+        };
+        const entry = shallowReactive(NewRequest(facts, isPreparing ? 'preparing' : 'sending'));
+        tracks.set(entry, {
+            place: ++places,
+            station: StationOf(payload.networkKey),
+            showing: IsWriteAction(action) ? ValuesShowing(payload) : new Set(),
+            targets: targetsOf(entry),
+            moved: new Set(),
+            settled: new Set(),
         });
-        if (IsWriteAction(action)) noteOverwritten(entry);
         // A write that others go before has its entry from the click on.
         const others = GetEntriesForCommand(commandName).filter(other => other.requestId !== requestId);
-        const entries = [entry, ...others].filter((each, at) => at < MAX_ENTRIES_PER_COMMAND || isAwaited(each));
-        entriesByCommand.set(commandName, entries);
+        let undone = 0;
+        const stays = (each: CommandResultEntry) => isAwaited(each) || (isUndone(each) && undone++ < MAX_UNDONE_PER_COMMAND);
+        entriesByCommand.set(
+            commandName,
+            [entry, ...others].filter((each, at) => at < MAX_ENTRIES_PER_COMMAND || stays(each)),
+        );
     }
 
-    function noteOverwritten({ requestId, payload }: CommandResultEntry): void {
-        for (const entry of allEntries()) {
-            if (entry.requestId === requestId || !IsSameStation(payload.networkKey, entry.payload.networkKey)) continue;
-            overwritten.set(entry, new Set([...(overwritten.get(entry) ?? []), ...PropertiesShowing(payload)]));
+    /** A change that isn't done, or may not be, and that nobody has made good yet. */
+    function isUndone(entry: CommandResultEntry): boolean {
+        if (!IsChange(entry) || entry.isTestStep || entry.outcome === 'replaced' || IsPreparation(entry)) return false;
+        const { targets, settled } = tracks.get(entry)!;
+        return entry.fates.some(({ state }, at) => {
+            const { isDone = true }: RequestState = STATES[state];
+            return isDone !== true && !settled.has(targets[at]!);
+        });
+    }
+
+    /** What is done, or may be, takes the place of what earlier requests have done there. A refusal changes nothing. */
+    function takeOver(entry: CommandResultEntry): void {
+        if (!IsChange(entry)) return;
+        const { place, station, targets } = tracks.get(entry)!;
+        const states = entry.fates.map(({ state }): RequestState => STATES[state]);
+        const values = IsWriteAction(entry.action) ? (entry.payload.properties ?? []) : [];
+        const moved = values.filter((_, at) => states[at]?.isDone).flatMap(propertiesMoved);
+        const done = targets.filter((_, at) => states[at]?.isDone === true);
+        for (const earlier of allEntries()) {
+            const track = tracks.get(earlier)!;
+            if (track.place >= place || track.station !== station) continue;
+            for (const target of done) track.settled.add(target);
+            for (const property of moved) track.moved.add(property);
+            LoseRead(earlier, track.moved);
         }
     }
 
-    const isOverwritten = (entry: CommandResultEntry, element: PropertyElement) =>
-        overwritten.get(entry)?.has(PropertyIdentity(element)) ?? false;
-
-    function scheduleReadBack(entry: CommandResultEntry): void {
-        const { requestId, action, payload } = entry;
-        const read = IsWriteAction(action) && BuildAutoReadParameters(payload);
-        if (!read) return;
-        clearTimeout(readBacks.get(requestId));
-        const timer = setTimeout(() => {
-            readBacks.delete(requestId);
-            if (StateOf(entry).isDone === false) return; // it has left everything as it was
-            const properties = read.properties?.filter(element => !isOverwritten(entry, element)) ?? [];
-            if (properties.length === 0) return;
-            entry.readBack = [];
-            awaited.set(entry, {
-                properties: new Set(properties.map(ElementIdentity)),
-                since: Date.parse(entry.resolvedAt ?? ''),
-                until: Date.now() + REPLY_WINDOW_MS,
-            });
-            SendReadProperty({ ...read, properties });
-        }, AUTO_READ_DELAY_MS);
-        readBacks.set(requestId, timer);
-    }
-
-    function awaitedFrom(networkKey: string | undefined, entry: CommandResultEntry): Set<string> | undefined {
-        const wanted = awaited.get(entry);
-        if (!wanted || Date.now() > wanted.until || !IsSameStation(networkKey, entry.payload.networkKey)) return undefined;
-        return wanted.properties;
-    }
-
-    function takeReadBack(entry: CommandResultEntry, { networkKey, payload, requestData }: ActivityLogMessage): void {
-        const wanted = awaitedFrom(networkKey, entry);
-        if (!wanted || Date.parse(requestData?.timeStamp ?? '') < awaited.get(entry)!.since) return;
-        for (const result of PropertyResultsOf(payload.BACnetPacket)) {
+    /** Whoever has asked: the newest word counts. */
+    function takeRead({ networkKey, payload, requestData }: ActivityLogMessage): void {
+        const packet = payload.BACnetPacket;
+        const writes = packet.ComplexAckPDU && allEntries().filter(entry => tracks.get(entry)!.showing.size > 0);
+        if (!writes?.length) return;
+        const station = StationOf(networkKey);
+        const ofStation = writes.filter(entry => !entry.isOfFormerNetwork && tracks.get(entry)!.station === station);
+        if (ofStation.length === 0) return;
+        for (const result of PropertyResultsOf(packet)) {
             const element = ElementOf(result);
-            if (wanted.delete(ElementIdentity(element)) && !isOverwritten(entry, element))
-                entry.readBack = [...(entry.readBack ?? []), ToReadValue(result)];
+            for (const entry of ofStation) {
+                const { showing, moved } = tracks.get(entry)!;
+                if (showing.has(ElementIdentity(element)) && !moved.has(PropertyIdentity(element)))
+                    TakeRead(entry, ToReadValue(result), requestData?.timeStamp ?? '');
+            }
         }
     }
 
     useChangeToasts(() => allEntries().filter(entry => !IsPreparation(entry)));
 
+    const listening = new Set<ReturnType<typeof setTimeout>>();
+
     function HandleCommandResult(result: CommandResult): void {
-        const { requestId, ok, outcome, invokeId, timeStamp } = result;
-        const takeVerdict = checks.get(requestId);
-        checks.delete(requestId);
+        const takeVerdict = checks.get(result.requestId);
+        checks.delete(result.requestId);
         if (takeVerdict) return takeVerdict(result);
-        const entry = FindEntry(requestId);
+        const entry = FindEntry(result.requestId);
         if (!entry) return;
-        if (ok) scheduleReadBack(entry);
-        // The resend of one element doesn't undo the failure of another.
-        if (ok && entry.elementReplies && entry.status === 'failed') return;
-        // The first word of a procedure may come before the result of its start.
-        if (ok && entry.procedure) return;
-        const reason = explained(result, entry.payload);
-        const status = ok ? 'ok' : 'failed';
-        Object.assign(entry, { status, procedure: undefined, invokeId, outcome, reason, resolvedAt: timeStamp });
-        // By now the device may say whether it has carried the write out.
-        if (StateOf(entry).isDone === 'perhaps') scheduleReadBack(entry);
+        TakeResult(entry, { ...result, reason: explained(result, entry.payload) });
+        if (entry.isListening) listening.add(setTimeout(() => HearNothing(entry), REPLY_WINDOW_MS));
+        takeOver(entry);
     }
 
     function HandleProcedure(message: RunningProcedure): void {
         const entry = FindEntry(message.requestId);
-        if (!entry) return;
-        const procedure = message.status === 'waiting-for-signature' ? 'running' : message.status;
-        Object.assign(entry, {
-            procedure,
-            status: procedure === 'failed' || procedure === 'cancelled' ? 'failed' : 'ok',
-            outcome: undefined,
-            done: message.done,
-            progress: ('event' in message && message.event?.progress) || entry.progress,
-            step: StepText(message),
-            reason: procedure === 'running' ? undefined : EndText(message),
-            resolvedAt: message.timeStamp,
-        });
+        if (entry) TakeProcedure(entry, message);
     }
 
     /** A procedure goes on when its page is left, and has its card on the next visit too. */
@@ -200,35 +215,26 @@ export function useCommandResults() {
     }
     watch(useRunningProcedures(), running => running.forEach(takeUp));
 
-    /** The device has had the request after all, and may have carried it out since the value was read back. */
-    function takeBackTimeout(entry: CommandResultEntry): void {
-        if (entry.outcome !== 'unanswered' || entry.elementReplies?.includes(undefined)) return;
-        Object.assign(entry, { status: 'ok', outcome: 'sent', reason: undefined, isLate: true });
-        scheduleReadBack(entry);
-    }
-
     function HandleActivityLogMessage(message: ActivityLogMessage): void {
         if (message.direction !== 'inbound') return;
+        takeRead(message);
         const asked = message.requestId && FindEntry(message.requestId);
         if (asked) {
-            AttachReply(asked, message);
-            takeBackTimeout(asked);
-            if (message.payload.BACnetPacket.SimpleAckPDU) RefreshShownValue(asked);
-            return;
+            TakeReply(asked, ToReplyDetail(message, asked.payload), message.requestData?.parameters?.properties);
+            return takeOver(asked);
         }
 
         const entries = allEntries();
         const latest = entries.filter(({ sentAt }) => Date.now() - Date.parse(sentAt) <= REPLY_WINDOW_MS);
         const { answered, unheard } = AnsweredByBbmd(latest, message);
-        for (const entry of unheard) entry.listeningUntil = Date.now() - 1;
-        if (answered) return AttachReply(answered, message);
+        unheard.forEach(HearNothing);
+        if (answered) return TakeReply(answered, ToReplyDetail(message, answered.payload));
 
         for (const entry of entries) {
-            takeReadBack(entry, message);
-            const { replies, listeningUntil = 0 } = entry;
-            if (!replies || Date.now() > listeningUntil || replies.length >= MAX_REPLIES) continue;
+            const { replies, isListening } = entry;
+            if (!replies || !isListening || replies.length >= MAX_REPLIES) continue;
             const row = IsExpectedReply(entry, message) && ToReplyRow(message);
-            if (row && !replies.some(({ key }) => key === row.key)) entry.replies = [...replies, row];
+            if (row) TakeRow(entry, row);
         }
     }
 
@@ -247,7 +253,7 @@ export function useCommandResults() {
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, HandleActivityLogMessage);
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, HandleProcedure);
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SC_CERTIFICATE_PROGRESS, HandleProcedure);
-    onScopeDispose(() => readBacks.forEach(clearTimeout));
+    onScopeDispose(() => listening.forEach(clearTimeout));
 
     return {
         GenerateRequestId,

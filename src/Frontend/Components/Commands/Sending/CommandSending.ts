@@ -1,4 +1,5 @@
 import { watchEffect } from 'vue';
+import { HasFailed } from '../../../../Common/Outcomes';
 import { PropertyResultsOf } from '../../../../Common/Packet';
 import { TASK_ACTIONS, type TaskAction } from '../../../../Common/TaskActions';
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
@@ -12,13 +13,14 @@ import {
     type CommandExpectation,
     type CommandForm,
 } from '../../../Common/Commands';
+import { EndEarly, type EarlyEnd } from '../../../Common/Fates';
 import { SubjectsOf } from '../../../Common/Wording/RequestText';
 import { Join } from '../../../Common/Wording/Words';
 import { RecordOutboundRequest } from '../../../stores/ActivityLog';
 import { LocalDeviceInstances, NetworkSession } from '../../../stores/Brindor';
 import { NotificationsInstance } from '../../../stores/Notifications';
 import type { CommandResultEntry, ReplyDetail } from '../Results/CommandResultEntry';
-import { RefreshShownValue } from '../Results/RefreshShownValue';
+import { RefreshShownValue } from './RefreshShownValue';
 import type { CommandResultsTracker } from '../Results/useCommandResults';
 import {
     EnlargingFor,
@@ -114,8 +116,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
 
     /** Its card shows from the click on, though requests that prepare it go first. */
     function announce(commandName: string, { action, parameters }: Task, { requestId, form, expectation }: Sent): void {
-        tracker.RegisterSentRequest(commandName, requestId, action, parameters, form, expectation);
-        Object.assign(tracker.FindEntry(requestId) ?? {}, { isPreparing: true });
+        tracker.RegisterSentRequest(commandName, requestId, action, parameters, form, expectation, true);
     }
 
     const fail = (requestId: string, action: TaskAction, reason: string) =>
@@ -149,8 +150,8 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         return new Promise(resolve => {
             const stop = watchEffect(
                 () => {
-                    if (entry?.status !== 'failed' && !entry?.reply) return;
-                    resolve({ entry, reply: entry.status === 'failed' ? undefined : entry.reply });
+                    if (!entry || !(HasFailed(entry) || entry.reply)) return;
+                    resolve({ entry, reply: HasFailed(entry) ? undefined : entry.reply });
                     queueMicrotask(() => stop());
                 },
                 { flush: 'sync' },
@@ -177,14 +178,15 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
     }
 
     /** A notice stays for those who have missed the toast. */
-    function giveUp(commandName: string, task: Task, sent: Sent, reason: string, detail = ''): void {
+    function giveUp(commandName: string, task: Task, sent: Sent, how: EarlyEnd, detail = ''): void {
         const { requestId } = sent;
-        end(commandName, task, sent, reason);
+        end(commandName, task, sent, how.reason);
         const entry = tracker.FindEntry(requestId);
+        if (entry) EndEarly(entry, how);
         NotificationsInstance.push(requestId, {
             type: 'warning',
             heading: `Not written: ${entry ? Join(SubjectsOf(entry)) : commandName}`,
-            message: Join([reason, detail], ' '),
+            message: Join([how.reason, detail], ' '),
             isDismissable: true,
         });
     }
@@ -196,7 +198,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         if (dropped.has(sent.requestId)) return end(commandName, task, sent, STOPPED);
         // From here on it is brought to its end: the room that is made for it must not stay empty.
         const indexBehind = size && IndexBehind(size);
-        if (indexBehind === undefined) return giveUp(commandName, task, sent, size ? SIZE_UNKNOWN : SIZE_UNANSWERED);
+        if (indexBehind === undefined) return giveUp(commandName, task, sent, { reason: size ? SIZE_UNKNOWN : SIZE_UNANSWERED });
         const { networkKey, objectType, objectInstance } = task.parameters;
         const array = [networkKey, objectType, objectInstance].join('|');
         const propertyArrayIndex = Math.max(indexBehind, (growing.get(array) ?? 0) + 1);
@@ -207,15 +209,14 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         if (!reply) {
             const sizeNow = await readSize();
             if (!sizeNow || IndexBehind(sizeNow) !== propertyArrayIndex + 1) {
-                giveUp(commandName, task, sent, MAY_BE_ENLARGED);
-                return void Object.assign(tracker.FindEntry(sent.requestId) ?? {}, { done: 'partly' });
+                return giveUp(commandName, task, sent, { reason: MAY_BE_ENLARGED, state: 'partlyWritten' });
             }
         }
         if (reply?.explanation && entry) tracker.DropEntry(entry);
         const written = await ask(commandName, write, { ...sent, form: { ...sent.form, propertyArrayIndex } });
         if (!written.entry || reply?.explanation) return;
-        if (written.reply?.explanation) Object.assign(written.entry, { reason: STAYS_EMPTY, done: 'partly' });
-        else if (!written.reply) written.entry.reason = `${written.entry.reason ?? ''} ${MAY_STAY_EMPTY}`.trim();
+        if (written.reply?.explanation) EndEarly(written.entry, { reason: STAYS_EMPTY, state: 'partlyWritten' });
+        else if (!written.reply) EndEarly(written.entry, { reason: Join([written.entry.reason, MAY_STAY_EMPTY], ' ') });
     }
 
     /** `isUnseen`: its user has agreed to replace what the device doesn't tell. */
@@ -223,7 +224,9 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const { commandName, task, form } = replacement;
         const cardOf = ({ requestId }: Replacement) => tracker.FindEntry(requestId);
         // It takes the place of one that still waits for its look, and that would undo it.
-        const waiting = replacements.find(other => IsSamePlace(other, replacement) && cardOf(other)?.isPreparing);
+        const waiting = replacements.find(
+            other => IsSamePlace(other, replacement) && cardOf(other)?.fates[0]?.state === 'preparing',
+        );
         if (waiting) tracker.DropEntry(cardOf(waiting)!);
         if (isUnseen) return write(replacement);
         announce(commandName, task, replacement);
@@ -232,17 +235,17 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         if (held && entry) tracker.DropEntry(entry);
         if (!cardOf(replacement)) return;
         if (task.parameters._meta?.sessionId !== NetworkSession.value)
-            return giveUp(commandName, task, replacement, NETWORK_LEFT);
+            return giveUp(commandName, task, replacement, { reason: NETWORK_LEFT });
         const earlier = replacements.slice(replacements.indexOf(replacement) + 1);
         const ofThisPage = earlier.filter(other => other.commandName === commandName);
         const objection = ObjectionTo(replacement, held, ofThisPage);
         if (!objection) return write(replacement);
         const silence = held ? '' : reply?.explanation || entry?.reason;
-        giveUp(commandName, task, replacement, objection.reason, silence);
-        replacement.seen = objection.seen;
-        Object.assign(cardOf(replacement) ?? {}, { changes: silence ? [silence] : objection.changes });
+        const { reason, seen } = objection;
+        giveUp(commandName, task, replacement, { reason, changes: silence ? [silence] : objection.changes }, silence);
+        replacement.seen = seen;
         // The next "Edit" starts from what the object's page shows.
-        if (held) RefreshShownValue({ action: task.action, payload: task.parameters, formParameters: form });
+        if (held) RefreshShownValue({ payload: task.parameters, formParameters: form });
     }
 
     async function write(replacement: Replacement): Promise<void> {
@@ -268,12 +271,12 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const task = taskOf(commandName, copy);
         // On a slow device it waits longer than the button is locked: another press would add the same exception again.
         const isWaiting = tracker.GetEntriesForCommand(commandName).some(
-            ({ isOfFormerNetwork, status, reply, formParameters }) =>
-                !isOfFormerNetwork &&
-                status !== 'failed' &&
-                !isSeen(reply) &&
+            entry =>
+                !entry.isOfFormerNetwork &&
+                !HasFailed(entry) &&
+                !isSeen(entry.reply) &&
                 // Its place in the array is known only once the device has told its size.
-                JSON.stringify({ ...formParameters, propertyArrayIndex: copy.propertyArrayIndex }) === JSON.stringify(copy),
+                JSON.stringify({ ...entry.formParameters, propertyArrayIndex: copy.propertyArrayIndex }) === JSON.stringify(copy),
         );
         if (!task || (copy.enlargeArray && isWaiting)) return;
         const sent = newlySent(copy);
@@ -293,7 +296,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
             DispatchTaskToBroker(commandName, task, sent);
             return Object.assign(tracker.FindEntry(sent.requestId)!, { sentAt });
         });
-        return entries.every(({ status }) => status !== 'failed');
+        return !entries.some(HasFailed);
     }
 
     function resend(

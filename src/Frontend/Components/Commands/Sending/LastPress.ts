@@ -16,7 +16,8 @@ export function OfLastPress(entries: readonly CommandResultEntry[]): CommandResu
     const worst = parts.find(entry => StateOf(entry).isDone !== true) ?? parts[0];
     if (!worst || parts.length === 1) return worst;
     const properties = parts.flatMap(({ payload }) => payload.properties ?? [payload as unknown as PropertyElement]);
-    return { ...worst, payload: { ...worst.payload, properties }, parts, readBack: [] };
+    const fates = parts.flatMap(part => part.fates);
+    return { ...worst, payload: { ...worst.payload, properties }, fates, readBack: undefined };
 }
 
 /** With what has become of it. Nothing while it is under way. */

@@ -1,7 +1,7 @@
 import type { PacketNode } from '../../../../Common/Packet';
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
 import type { CommandForm } from '../../../Common/Commands';
-import { IsSameStation } from '../Results/AutoRead';
+import { IsSameStation } from '../../../Common/Values/Elements';
 import type { CommandResultEntry } from '../Results/CommandResultEntry';
 import { AsWritten, ChangesBeyond, HeldLines, IsSameValue, IsUnset } from './HeldValue';
 

@@ -27,7 +27,7 @@ const read: TestStep = {
     payload: { networkKey: '/IP/10.0.0.5:47808/0//12/0/1', properties: [row], _meta: { origin: 'user' } },
 };
 const answered = (octets: Uint8Array): JudgedEntry => ({
-    status: 'ok',
+    outcome: 'sent',
     invokeId: 7,
     reply: { decoded: { BACnetPacket: Decode(octets) }, rawBytes: '0a1b2c' },
 });
@@ -36,8 +36,8 @@ const answeredWith = (values: Record<string, unknown>) =>
 const NO_VALUE = 'Expected Complex-ACK; got Error (property / unknownProperty)';
 const acknowledged = answered(Frames.SimpleAck('writeProperty'));
 const unknownObject = answered(Frames.Error('readProperty', { errorClass: 1, errorCode: 31 }));
-const timedOut: JudgedEntry = { status: 'failed', outcome: 'unanswered', reason: 'Timed out waiting for a reply after 3.0s.' };
-const sentAt = (ms: number): JudgedEntry => ({ status: 'ok', sentAt: new Date(ms).toISOString() });
+const timedOut: JudgedEntry = { outcome: 'unanswered', reason: 'Timed out waiting for a reply after 3.0s.' };
+const sentAt = (ms: number): JudgedEntry => ({ outcome: 'sent', sentAt: new Date(ms).toISOString() });
 
 beforeEach(() => void vi.useFakeTimers({ now: 0 }));
 afterEach(() => void vi.useRealTimers());
@@ -72,17 +72,9 @@ it.each<[CommandExpectation, JudgedEntry, string]>([
     ],
     [{ kind: 'no-reply' }, timedOut, 'Got no reply'],
     [{ kind: 'simple-ack' }, { ...acknowledged, ...timedOut }, 'Expected Simple-ACK; got no reply'],
-    [{ kind: 'no-reply' }, { status: 'failed', outcome: 'notTaken', reason: 'It failed.' }, 'Expected no reply; got not sent'],
-    [
-        { kind: 'no-reply' },
-        { status: 'failed', outcome: 'unreadable' },
-        "Expected no reply; got an answer (it couldn't be decoded)",
-    ],
-    [
-        { kind: 'no-reply' },
-        { status: 'failed', outcome: 'lost' },
-        'Expected no reply; got no outcome (the BACnet client has stopped)',
-    ],
+    [{ kind: 'no-reply' }, { outcome: 'notTaken', reason: 'It failed.' }, 'Expected no reply; got not sent'],
+    [{ kind: 'no-reply' }, { outcome: 'unreadable' }, "Expected no reply; got an answer (it couldn't be decoded)"],
+    [{ kind: 'no-reply' }, { outcome: 'lost' }, 'Expected no reply; got no outcome (the BACnet client has stopped)'],
     [{ kind: 'no-reply' }, { ...sentAt(0), replies: [{}] }, 'Expected no reply; got an answer'],
     [{ kind: 'no-reply' }, sentAt(1), 'Waiting for the outcome'],
     [{ kind: 'no-reply' }, sentAt(0), 'Got no reply'],
@@ -114,7 +106,7 @@ it('derives the requests that a device must turn down', () => {
 
 it('runs a copy of the steps one by one, stops when told, and reports', async () => {
     const expecting = { ...read, title: 'a|b', expectation: { kind: 'simple-ack' } };
-    const state = holder([expecting, expecting, read, expecting, read], [acknowledged, { status: 'pending' }, timedOut]);
+    const state = holder([expecting, expecting, read, expecting, read], [acknowledged, {}, timedOut]);
     const running = state.Run(state.id);
     state.RemoveStep(state.id, 1);
     // A clock that is set back makes no step wait longer.
@@ -149,7 +141,7 @@ it.each([
     ['SendReinitializeDevice', 'Stopped. The device may have carried it out.'],
 ])('has nothing more sent of the step that it is stopped in, and says what is known of it: %s', async (name, message) => {
     const step = { ...read, commandName: name, action: `bacnetClient:${name}` };
-    const { id, Run, Stop, drop } = holder([step, step], [{ status: 'pending' }]);
+    const { id, Run, Stop, drop } = holder([step, step], [{}]);
     const running = Run(id);
     await vi.advanceTimersByTimeAsync(1000);
     expect(drop).not.toHaveBeenCalled();
@@ -161,7 +153,7 @@ it.each([
 
 it('sends no step before its device could be asked, and asks again for the next one', async () => {
     const sent: string[] = [];
-    const unsent: JudgedEntry = { status: 'failed', outcome: 'notSent', reason: 'Not sent: the network connection is down.' };
+    const unsent: JudgedEntry = { outcome: 'notSent', reason: 'Not sent: the network connection is down.' };
     const state = useTestSequences({
         storage: { load: () => [{ id: 'one', steps: [read, read, read] }], save: () => true },
         dispatch: step => String(sent.push(step.commandName) - 1),

@@ -1,7 +1,7 @@
 /** The saved sequences and the one run of them. It reaches the queue and the settings only through what it is handed. */
 import { computed, reactive, ref } from 'vue';
 import { IsChange } from '../../../../Common/ActionClassification';
-import { IsUnsent } from '../../../../Common/Outcomes';
+import { HasFailed, IsUnsent } from '../../../../Common/Outcomes';
 import { NOT_SENT, type TaskParameters } from '../../../../Common/Tasks';
 import { isRecord } from '../../../../Common/Unknown';
 import {
@@ -67,8 +67,8 @@ function judge(step: TestStep, entry: JudgedEntry | undefined, now: number): Ste
         const { verdict, message } = EvaluateExpectation(entry.expectation ?? step.expectation, entry, now);
         return verdict === 'pass' || verdict === 'fail' ? { verdict, message } : undefined;
     }
-    if (entry.status === 'failed') return { verdict: 'sent', message: failureText(entry) };
-    return entry.status === 'ok' ? { verdict: 'sent', message: 'Sent; no expectation' } : undefined;
+    if (HasFailed(entry)) return { verdict: 'sent', message: failureText(entry) };
+    return entry.outcome ? { verdict: 'sent', message: 'Sent; no expectation' } : undefined;
 }
 
 export function useTestSequences({ storage, dispatch, findEntry, drop, now = Date.now }: TestSequenceDependencies) {
@@ -159,10 +159,10 @@ export function useTestSequences({ storage, dispatch, findEntry, drop, now = Dat
         const requestId = IsStepAllowed(step) && dispatch(step);
         if (!requestId) return { verdict: 'fail', message: 'The step could not be sent' };
         const result = await WaitForOutcome(step, requestId);
-        const { sentAt, status, reason, reply } = findEntry(requestId) ?? {};
+        const { sentAt, reason, reply } = findEntry(requestId) ?? {};
         return {
             ...result,
-            evidence: { requestId, sentAt, status, reason, replySummary: reply?.summary, replyHex: reply?.rawBytes },
+            evidence: { requestId, sentAt, reason, replySummary: reply?.summary, replyHex: reply?.rawBytes },
         };
     }
 

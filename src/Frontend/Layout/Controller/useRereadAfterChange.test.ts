@@ -1,0 +1,197 @@
+import { createPinia, setActivePinia } from 'pinia';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { effectScope, nextTick, ref } from 'vue';
+import { any, Decode, Frames, PropertyValue } from '../../../../test/Packets';
+import type { TaskAction } from '../../../Common/TaskActions';
+import type { PropertyElement, TaskParameters } from '../../../Common/Tasks';
+import { EventNames } from '../../bridge';
+import { FakeBridge } from '../../bridge/testing';
+import { NetworkSession } from '../../stores/Brindor';
+import { deviceTree } from '../../stores/DeviceTreeDatabase';
+import { propertyMap } from '../../stores/PropertyMap';
+import { useRereadAfterChange } from './useRereadAfterChange';
+
+const DEVICE = '/IP/10.0.0.5:47808/0//12';
+const WRITE = 'bacnetClient:SendWriteProperty';
+const ACK = Frames.SimpleAck('writeProperty');
+const DENIED = Frames.Error('writeProperty', { errorClass: 2, errorCode: 40 });
+const ABORTED = Frames.Abort(1);
+const failedAt = (instance: number) =>
+    Frames.Error('writePropertyMultiple', {
+        error: { errorClass: 2, errorCode: 40 },
+        firstFailedWriteAttempt: { objectIdentifier: { type: 1, instance }, propertyIdentifier: 85 },
+    });
+
+const value = (objectInstance: number, propertyIdentifier = 85): PropertyElement => ({
+    ...{ objectType: 1, objectInstance, propertyIdentifier },
+    ...{ value: '1', usePriority: true, priority: 8 },
+});
+
+beforeEach(() => {
+    vi.useFakeTimers();
+    setActivePinia(createPinia());
+    NetworkSession.value = 1;
+    deviceTree.Clear();
+    propertyMap.Clear();
+    deviceTree.InsertDevice(DEVICE, 12);
+});
+afterEach(() => void vi.useRealTimers());
+
+function Start({ selected = '', covered = true } = {}) {
+    const host = FakeBridge();
+    const isCovered = ref(covered);
+    const scope = effectScope();
+    onTestFinished(() => scope.stop());
+    scope.run(() => useRereadAfterChange({ selectedKey: () => selected, isCovered: () => isCovered.value }));
+    const tasks = () => host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH);
+    const hear = (action: TaskAction, parameters: TaskParameters, frame = ACK) =>
+        host.deliver(EventNames.EVENT_FRONTEND_RECEIVED_PACKET_AS_JSON, {
+            [parameters.networkKey]: { BACnetPacket: Decode(frame) },
+            ...{ requestData: { action, parameters }, timeStamp: '' },
+            frame: { sequence: 1, connectionString: '', networkType: 'IP', rawBytes: '' },
+        } as never);
+    let answered = 0;
+    return {
+        host,
+        hear,
+        isCovered,
+        write: (properties: PropertyElement[], frame?: Uint8Array, networkKey = DEVICE) =>
+            hear(WRITE, { networkKey, properties }, frame),
+        /** To each read that is open, or to the first of its values alone. */
+        answer(frame = Frames.ReadPropertyAck(['analog-output', 1], 'present-value', 1), isFirstAlone = false): void {
+            for (const { action, parameters } of tasks().slice(answered)) {
+                answered++;
+                const properties = isFirstAlone ? parameters.properties?.slice(0, 1) : parameters.properties;
+                hear(action, { ...parameters, properties }, frame);
+            }
+        },
+        /** The objects and properties of each read so far. */
+        reads: () =>
+            tasks().map(
+                ({ parameters }) =>
+                    parameters.properties?.map(read => `${read.objectInstance}/${read.propertyIdentifier}`).join(' ') ??
+                    parameters.networkKey,
+            ),
+    };
+}
+
+describe('what was written is read again', () => {
+    it('four times, since a controller may carry it out long after it has acknowledged it', () => {
+        const { write, answer, reads } = Start();
+        write([value(1)]);
+        const counts = [249, 20, 1750, 3000, 5000, 60_000].map(ms => {
+            vi.advanceTimersByTime(ms);
+            answer();
+            return reads().length;
+        });
+        expect(counts).toEqual([0, 1, 2, 3, 4, 4]);
+    });
+
+    it.each<[string, PropertyElement[], Uint8Array, string[]]>([
+        ['as one list', [value(1), value(2)], ACK, ['1/85 2/85']],
+        ['not where all was refused', [value(1), value(2)], failedAt(1), []],
+        ['only where it may be written', [value(1), value(2), value(3)], failedAt(3), ['1/85 2/85']],
+        ['whole where the refusal names no place', [value(1), value(2)], failedAt(9), ['1/85 2/85']],
+        ['not one that was refused', [value(1)], DENIED, []],
+    ])('%s', (_, properties, frame, expected) => {
+        const { write, reads } = Start();
+        write(properties, frame);
+        vi.advanceTimersByTime(1000);
+        expect(reads()).toEqual(expected);
+    });
+
+    it('with what its page goes by, and by the device that the tree knows at the address', () => {
+        propertyMap.Ensure(`${DEVICE}/1/1`)[87] = { PropertyValue: PropertyValue('analog-output', 87, [any(0, null)]) } as never;
+        const { write, host } = Start();
+        write([value(1), value(2)], ACK, '/IP/10.0.0.5:47808/0');
+        vi.advanceTimersByTime(1000);
+        const [{ parameters } = expect.fail()] = host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH);
+        expect(parameters.networkKey).toBe(DEVICE);
+        expect(parameters.properties?.map(read => `${read.objectInstance}/${read.propertyIdentifier}`)).toEqual([
+            '1/85',
+            '1/87',
+            '2/85',
+        ]);
+    });
+
+    it('a week, a list and the like once, and whole', () => {
+        const { hear, answer, reads } = Start();
+        const exception = { objectType: 17, objectInstance: 1, propertyIdentifier: 38, usePropertyArrayIndex: true };
+        hear('bacnetClient:SendWritePropertyConstructed', { networkKey: DEVICE, ...exception, propertyArrayIndex: 3 });
+        vi.advanceTimersByTime(300);
+        answer();
+        vi.advanceTimersByTime(60_000);
+        expect(reads()).toEqual(['1/38']);
+    });
+
+    it('not on the next network, nor when its device has left the tree', async () => {
+        const { write, reads } = Start();
+        write([value(1)]);
+        NetworkSession.value = 2;
+        await nextTick();
+        vi.advanceTimersByTime(1000);
+        write([value(1)]);
+        deviceTree.Clear();
+        vi.advanceTimersByTime(60_000);
+        expect(reads()).toEqual([]);
+    });
+});
+
+describe('a device that is slow to answer', () => {
+    it('has one read open at a time; equal ones that wait are one, and a newer write begins anew', () => {
+        const { write, answer, reads } = Start();
+        write([value(1)]);
+        vi.advanceTimersByTime(300);
+        for (let times = 0; times < 9; times++) {
+            write([value(1)]);
+            write([value(2)]);
+            vi.advanceTimersByTime(1500);
+        }
+        expect(reads()).toEqual(['1/85']);
+        answer();
+        expect(reads()).toEqual(['1/85', '1/85 2/85']);
+        write([value(3)], ACK, '/IP/10.0.0.6:47808/0//13');
+        vi.advanceTimersByTime(300);
+        expect(reads().slice(2), 'another one').toEqual(['3/85']);
+    });
+
+    it('is not waited for once its read has ended without an answer', () => {
+        const { write, reads, host } = Start();
+        write([value(1)]);
+        vi.advanceTimersByTime(5000);
+        const [{ action, parameters } = expect.fail()] = host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH);
+        const { requestId = '' } = parameters._meta!;
+        const result = { requestId, action, ok: false, outcome: 'unanswered', timeStamp: '' } as const;
+        host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, result);
+        expect(reads()).toEqual(['1/85', '1/85']);
+    });
+
+    it.each<[string, Uint8Array, boolean]>([
+        ['has no room for several values', ABORTED, false],
+        ['takes them one by one', ACK, true],
+    ])('or that %s is asked for one at a time', (_, frame, isFirstAlone) => {
+        const { write, answer, reads } = Start();
+        write([value(1), value(2)]);
+        vi.advanceTimersByTime(300);
+        answer(frame, isFirstAlone);
+        vi.advanceTimersByTime(20_000);
+        expect(reads().slice(0, 2)).toEqual(['1/85 2/85', expect.stringMatching(/^1\/85$/)]);
+    });
+});
+
+it('the object on show is read whole, once nothing covers it', async () => {
+    const selected = `${DEVICE}/17/1`;
+    const { write, hear, answer, reads, isCovered } = Start({ selected });
+    write([value(1)]);
+    vi.advanceTimersByTime(300);
+    answer();
+    isCovered.value = false;
+    await nextTick();
+    vi.advanceTimersByTime(300);
+    expect(reads()).toEqual(['1/85', selected]);
+    answer();
+    hear('bacnetClient:SendAcknowledgeAlarm', { networkKey: DEVICE });
+    await nextTick();
+    vi.advanceTimersByTime(300);
+    expect(reads().slice(2)).toEqual([selected]);
+});
