@@ -1,6 +1,7 @@
 import { IsChange } from '../../../Common/ActionClassification';
 import { Capitalise } from '../../../Common/TextTransforms';
 import type { CommandResultEntry, ReadValue } from '../../Components/Commands/Results/CommandResultEntry';
+import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
 import { GetBACnetCommandDefinition } from '../Commands';
 import { IsWriteAction } from '../Commands/WriteActions';
 import { ProgressText } from './ProcedureTexts';
@@ -10,6 +11,7 @@ import { NamesIn, SentText, SentTo, StationText } from './RequestText';
 import { Join, Plural, Preview } from './Words';
 
 const MAY_BE_DONE = 'It may still have taken effect.';
+const MAY_BE_PENDING = 'It may come into force only with "Activate changes" or a restart.';
 
 /** What a device holds. `values` belong to one request, which has named the object. */
 export function SaysText(values: readonly ReadValue[] = []): string {
@@ -47,12 +49,18 @@ function partsOf(entry: CommandResultEntry): [string, string] {
     ];
 }
 
+/** A Network Port keeps most of what is written to it for its next activation (clause 12.56). */
+function mayBePending({ action, payload }: CommandResultEntry): boolean {
+    const values = payload.properties ?? (payload.propertyIdentifier === undefined ? [] : [payload]);
+    return IsChange({ action }) && values.some(({ objectType }) => Number(objectType) === OBJECT_TYPE.NETWORK_PORT);
+}
+
 export interface Telling extends RequestState {
     /** What was sent or, of a list that was carried out in part, what of it is done. */
     sent: string;
     /** What came of it: what the device says by now, or why not. */
     news: string;
-    /** Of a change that may be done, though nothing says so. */
+    /** Of a change that may be done, though nothing says so, or that may only be pending. */
     doubt?: string;
 }
 
@@ -63,10 +71,14 @@ export function TellingOf(entry: CommandResultEntry): Telling {
     const says = SaysText(entry.readBack);
     const why = Join([refusalOf(entry), entry.reason], ' ');
     if (isDone === undefined) return { ...state, sent: SentText(entry), news: says || why || ProgressText(entry) };
-    if (isDone === true) return { ...state, sent: SentText(entry), news: says || answerText(entry) || why || silenceOf(entry) };
+    const pending = mayBePending(entry) ? MAY_BE_PENDING : '';
+    if (isDone === true) {
+        const news = says || answerText(entry) || why || silenceOf(entry);
+        return { ...state, sent: SentText(entry), news: Join([news, pending], ' '), doubt: pending };
+    }
     if (IsMixed(entry)) {
         const [sent, rest] = partsOf(entry);
-        return { ...state, sent, news: Join([rest && `${rest}.`, why, says], ' ') };
+        return { ...state, sent, news: Join([rest && `${rest}.`, why, says, pending], ' '), doubt: pending };
     }
     const doubt = isDone === 'perhaps' && IsChange(entry) ? MAY_BE_DONE : '';
     return { ...state, sent: SentText(entry), news: Join([doubt, says, why], ' '), doubt };

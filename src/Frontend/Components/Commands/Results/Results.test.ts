@@ -94,11 +94,13 @@ const FAILED_TOGETHER = (instance: number) =>
         firstFailedWriteAttempt: { objectIdentifier: { type: 1, instance }, propertyIdentifier: 85 },
     });
 const [ONE, THREE] = [[write(1)], [write(1), write(2), write(3)]];
+const PORT = [{ ...write(1), objectType: 56, propertyIdentifier: 64 }];
 
 describe('what is told of a write is what has happened on the device:', () => {
     it.each<[string, PropertyElement[], (sent: ReturnType<typeof Sent>) => void, boolean | string | undefined, RegExp]>([
         ['sent', ONE, ({ result }) => result(), undefined, /^Waiting.*= 1 at priority 8, device 1200.$/],
         ['accepted', ONE, ({ reply }) => reply(ACK, ONE), true, /^Sent.*= 1 at priority 8, device 1200/],
+        ['accepted by a Network Port', PORT, ({ reply }) => reply(ACK, PORT), true, /^Sent.*only with "Activate changes"/],
         ['refused', ONE, ({ reply }) => reply(DENIED, ONE), false, /^Refused.*read-only/],
         ['unanswered', ONE, ({ result }) => result(TIMED_OUT), 'perhaps', /^No answer came.*It may still have taken effect/],
         ['lost with the client', ONE, ({ result }) => result('Stopped.', 'lost'), 'perhaps', /^No answer came.*may still/],
