@@ -2,7 +2,7 @@ import { DOMWrapper, enableAutoUnmount, mount } from '@vue/test-utils';
 import { createPinia } from 'pinia';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { defineComponent, effectScope, h, markRaw, nextTick } from 'vue';
-import { any, PropertyValue } from '../../test/Packets';
+import { any, Decode, Frames, PropertyValue } from '../../test/Packets';
 import { numberOf, propertyNumber } from '../../test/site/Values';
 import { FULL_VERSION } from '../Common/BuildSettings';
 import type { BACnetInfo } from '../Common/Records/BACnetInfo';
@@ -10,6 +10,7 @@ import type { BrindorState, SaveStatus } from '../Common/Records/BrindorState';
 import type { FeedbackOutcome } from '../Common/Records/MainProcess';
 import type { AnyProgressMessage } from '../Common/Records/Procedures';
 import type { PropertyNode } from '../Common/Records/Properties';
+import type { ActivityLogMessage } from '../Common/Records/Replies';
 import type { ScCertificateProgressMessage } from '../Common/Records/ScCertificates';
 import type { TaskAction } from '../Common/TaskActions';
 import type { TaskParameters } from '../Common/Tasks';
@@ -153,6 +154,55 @@ it('keeps what was typed into the commands window when the network changes, and 
     await nextTick();
     expect(page.text()).not.toContain('connectionString');
     expect(page.get<HTMLInputElement>('[name=typed]').element.value).toBe('45');
+});
+
+it('clears the alarms with the tree when its user says so, and keeps them when a change of network clears it', async () => {
+    const about = { processIdentifier: 1, timestamp: { sequenceNumber: 1 }, notificationClass: 1, priority: 1, eventType: 5 };
+    const source = { initiatingDeviceIdentifier: { type: 8, instance: 12 }, eventObjectIdentifier: { type: 0, instance: 1 } };
+    const alarm = { ...about, ...source, notifyType: 0, ackRequired: true, fromState: 0, toState: 3 };
+    const BACnetPacket = Decode(Frames.Request('unconfirmedEventNotification', alarm));
+    const message = { direction: 'inbound', networkKey: '/IP/10.0.0.1:47808/0/', payload: { BACnetPacket } };
+    const host = start();
+    EventNotificationLog.RecordEventNotificationFromPacket(message as ActivityLogMessage);
+    await nextTick();
+    expect(button('Alarms1')).toBeDefined();
+    useBrindorStore().requestTreeClear();
+    await nextTick();
+    expect(button('Alarms1')).toBeDefined();
+
+    host.deliver(EventNames.EVENT_FRONTEND_CLEAR_NETWORK_TREE);
+    await nextTick();
+    expect(page.text()).toContain('the queued requests and the Alarms page (1 awaiting acknowledgement).');
+    await button('Clear network tree')?.trigger('click');
+    expect([button('Alarms') !== undefined, EventNotificationLog.GetEventNotifications()]).toEqual([true, []]);
+});
+
+it('leaves no page of a device open when its user clears the tree, nor a way back to one', async () => {
+    const names = ['BACnetCommandCatalog', 'EventInformation', 'LogViewer'];
+    const view = (name: string) => showing(({ context }) => `${name} ${JSON.stringify(context)}`);
+    for (const name of names) DeclareDialog(name, view(name), { title: name, fullscreen: true });
+    const host = start();
+    const open = () => names.filter(name => page.text().includes(name));
+    const clearTree = async () => {
+        host.deliver(EventNames.EVENT_FRONTEND_CLEAR_NETWORK_TREE);
+        await nextTick();
+        await button('Clear network tree')?.trigger('click');
+    };
+    for (const name of names.slice(1)) {
+        host.deliver(EventNames.EVENT_FRONTEND_OPEN_DIALOG, { name });
+        await nextTick();
+        expect(open()).toEqual([name]);
+        await clearTree();
+        expect(open()).toEqual([]);
+    }
+    host.deliver(EventNames.EVENT_FRONTEND_OPEN_DIALOG, { name: 'EventInformation' });
+    emitter.emit('commands:open', { path: DEVICE });
+    await nextTick();
+    expect(page.text()).toContain('"connectionString":"10.0.0.1:47808"');
+    await clearTree();
+    expect([open(), page.text()]).toEqual([['BACnetCommandCatalog'], expect.not.stringContaining('connectionString')]);
+    await page.get('[data-dialog-close]').trigger('click');
+    expect(open()).toEqual([]);
 });
 
 it('holds the changelog back until the hard error is answered and the Connect page closed, and shows it once', async () => {

@@ -90,7 +90,7 @@ it('says on the card that another device has the address, with no value, state o
     await hear('monitorList:UpdateData', { [A]: { 77: null, 85: AnsweredByAnother(provenAt), 111: null } });
     const text = cards()[0]!.text();
     expect(text).toContain('Another device answers at this address');
-    expect(text).not.toMatch(/All clear|Refused|ago|loading/);
+    expect(text).not.toMatch(/No flags set|Refused|ago|loading/);
     expect(values(A)).toEqual([7]);
 });
 

@@ -375,7 +375,23 @@ test.each([
     ]);
 });
 
+test.each([
+    ['cleared', () => ClearEventNotifications()],
+    ['acknowledged elsewhere', (device: PlayedDevice) => TellAcknowledged(device)],
+])('an alarm that is %s while its device is looked for opens no page', async (_, settle) => {
+    const { client, device, open } = await start({ delayMs: 1000 });
+    const opened: unknown[] = [];
+    onTestFinished(emitter.on('commands:open', request => opened.push(request)));
+    RaiseEvent(device, 'analog-input 1', 'high-limit', { to, timestamp: on(1, 0) });
+    await client.run(5000);
+    await open('EventNotifications').press('Acknowledge…');
+    settle(device);
+    await client.run(10_000);
+    expect([CountAwaitingAcknowledgement(), opened]).toEqual([0, []]);
+});
+
 const NO_CLOCK = { time: { hour: 255, minute: 255, second: 255, hundredths: 255 } };
+const NO_DATE = { year: 255, month: 255, day: 255, weekday: 255 };
 
 test('without a set clock an alarm that follows an acknowledged one is a new one, and one that was sent twice is not', async () => {
     const { client, device, pressAcknowledge } = await start();
@@ -404,6 +420,34 @@ test('without a set clock an alarm that follows an acknowledged one is a new one
     expect(CountAwaitingAcknowledgement()).toBe(0);
     await raise('high-limit');
     expect(CountAwaitingAcknowledgement()).toBe(1);
+});
+
+test('an alarm whose number begins anew with a restart is a new one once the old one is acknowledged, and one that is sent again is not', async () => {
+    const { client, device, pressAcknowledge } = await start();
+    const raise = async (state: string, sequenceNumber: number) => {
+        RaiseEvent(device, 'analog-input 1', state, { to, timestamp: { sequenceNumber }, quietAck: true });
+        await client.run(2000);
+        return client.page.activity.findLast(({ payload }) => JSON.stringify(payload).includes('EventNotificationRequest'))!;
+    };
+    const listed = () => GetEventNotifications().map(({ toState, repeats }) => `${toState} ${repeats}`);
+    const first = await raise('low-limit', 1);
+    await raise('high-limit', 2);
+    // By another way, on which requests have numbers of their own.
+    const packet = first.payload.BACnetPacket;
+    const BACnetPacket = { ...packet, ConfirmedRequestPDU: { ...packet.ConfirmedRequestPDU, _invokeId: '99' } };
+    RecordEventNotificationFromPacket({ ...first, payload: { BACnetPacket } });
+    expect([listed(), CountAwaitingAcknowledgement()]).toEqual([['High limit 0', 'Low limit 1'], 1]);
+    await pressAcknowledge();
+    await raise('normal', 3);
+    RecordEventNotificationFromPacket(first);
+    expect([listed(), CountAwaitingAcknowledgement()]).toEqual([['Normal 0', 'High limit 0', 'Low limit 2'], 0]);
+
+    Object.assign(device['transactions'], { lastInvokeId: 0 });
+    await client.run(15_000);
+    await raise('low-limit', 1);
+    expect([listed()[0], CountAwaitingAcknowledgement()]).toEqual(['Low limit 0', 1]);
+    await raise('normal', 3);
+    expect([listed()[0], listed().length]).toEqual(['Normal 0', 5]);
 });
 
 test('a clock that stands hides no alarm that comes again within a minute', async () => {
@@ -702,6 +746,26 @@ test('active events are read page by page, and a refusal keeps what was read and
     await reading;
     expect(events.view.text()).toContain("Its reply couldn't be decoded.");
     expect(events.view.text()).not.toContain("wasn't sent");
+});
+
+test('active events show what a device without a set clock waits for, and call nothing "Never" that has happened', async () => {
+    const { device, key, open, acknowledge } = await start();
+    RaiseEvent(device, 'analog-input 1', 'offnormal', { timestamp: { dateTime: { date: NO_DATE, ...NO_CLOCK } } });
+    const events = open('EventInformation', key);
+    await events.settled();
+    const cells = () => events.view.findAll('tbody tr[aria-rowindex] > td').map(cell => cell.text());
+    expect(cells().slice(2, 5)).toEqual([
+        'Time unknownNot acknowledgedAcknowledge…Priority 50',
+        'NeverPriority 50',
+        'NeverPriority 50',
+    ]);
+    const opened: { path?: string; parameterOverrides?: Record<string, unknown> }[] = [];
+    onTestFinished(emitter.on('commands:open', request => opened.push(request)));
+    await events.press('Acknowledge…');
+    await acknowledge(opened[0]!.path!, opened[0]!.parameterOverrides);
+    expect(AwaitsAcknowledgement(device, 'analog-input 1')).toBe(false);
+    await events.press('Read again');
+    expect(cells()[2]).toBe('Time unknownAcknowledgedPriority 50');
 });
 
 /** The values that a viewer holds, newest first, by what it copies. */

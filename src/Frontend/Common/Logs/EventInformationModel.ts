@@ -64,10 +64,9 @@ function StateEnteredBy(key: TransitionKey, currentState = NORMAL): number {
     return key === 'toOffNormal' ? Math.max(currentState, OFFNORMAL) : key === 'toFault' ? FAULT : NORMAL;
 }
 
-function happenedAt(node: PacketNode | undefined): EventTimeStamp | undefined {
-    const stamp = ParseTimeStamp(node);
-    return stamp.form && !(stamp.octets?.month === UNSPECIFIED && stamp.octets.day === UNSPECIFIED) ? stamp : undefined;
-}
+/** So are the stamps of what never happened, and all stamps of a device whose clock isn't set. */
+const isBlank = ({ form, octets }: EventTimeStamp): boolean =>
+    !form || (octets?.month === UNSPECIFIED && octets.day === UNSPECIFIED);
 
 export function ParseEventInformation(ack: PacketNode): ActiveEventsPage {
     let last: ObjectId | undefined;
@@ -75,24 +74,32 @@ export function ParseEventInformation(ack: PacketNode): ActiveEventsPage {
         const object = ObjectIdOf(summary, 'ObjectIdentifier');
         if (!object) return [];
         last = object;
+        const eventState = NumberOf(summary, 'EventState');
         return {
             objectType: object.type,
             objectInstance: object.instance,
             eventStateText: Text(summary, 'EventState'),
             notifyTypeText: Text(summary, 'NotifyType'),
-            transitions: TRANSITIONS.map(({ key, field }, bit) => ({
-                key,
-                acknowledged: BitsOf(summary, 'AcknowledgedTransitions')?.[bit] ?? false,
-                timeStamp: happenedAt(Member(summary, `EventTimestamp${field}`)),
-                priority: NumberOf(summary, `EventPriority${field}`),
-                stateEntered: StateEnteredBy(key, NumberOf(summary, 'EventState')),
-            })),
+            transitions: TRANSITIONS.map(({ key, field }, bit) => {
+                const acknowledged = BitsOf(summary, 'AcknowledgedTransitions')?.[bit] ?? false;
+                const stateEntered = StateEnteredBy(key, eventState);
+                const timeStamp = ParseTimeStamp(Member(summary, `EventTimestamp${field}`));
+                // What waits has happened, and so has what led to the present state.
+                const isNever = isBlank(timeStamp) && acknowledged && stateEntered !== eventState;
+                return {
+                    key,
+                    acknowledged,
+                    timeStamp: isNever ? undefined : timeStamp,
+                    priority: NumberOf(summary, `EventPriority${field}`),
+                    stateEntered,
+                };
+            }),
         };
     });
     return { rows, moreEvents: BooleanOf(ack, 'MoreEvents') ?? false, last };
 }
 
-export const IsUnacknowledged = ({ timeStamp, acknowledged }: ActiveEventTransition): boolean => !!timeStamp && !acknowledged;
+export const IsUnacknowledged = ({ acknowledged }: ActiveEventTransition): boolean => !acknowledged;
 
 /** Devices compare the state, so that of the transition's notification counts, where one is among those `received` from the device. */
 export function AcknowledgeOverrides(

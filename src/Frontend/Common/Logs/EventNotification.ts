@@ -38,6 +38,14 @@ export interface EventTimeStamp {
 
 const octet = (text: unknown) => ToNumber(text) ?? UNSPECIFIED;
 
+const areUnspecified = (octets: object): boolean => Object.values(octets).every(octet => octet === UNSPECIFIED);
+
+const clockStamp = (form: EventTimeStamp['form'], octets: ReportedStamp, text: string): EventTimeStamp => ({
+    form,
+    text: areUnspecified(octets) ? 'Time unknown' : text,
+    octets,
+});
+
 export function ParseTimeStamp(node: MaybeNode): EventTimeStamp {
     const date = Member(node, 'DateTime', 'Date');
     const time = date ? Member(node, 'DateTime', 'Time') : Member(node, 'Time');
@@ -48,9 +56,9 @@ export function ParseTimeStamp(node: MaybeNode): EventTimeStamp {
             second: octet(time._second),
             hundredths: octet(time._hundredthSeconds),
         };
-        if (!date) return { form: 'time', text: TimeText(time), octets: clock };
+        if (!date) return clockStamp('time', clock, TimeText(time));
         const day = { year: octet(date._year), month: octet(date._month), day: octet(date._day), weekday: octet(date._weekday) };
-        return { form: 'dateTime', text: `${DateText(date)} ${TimeText(time)}`, octets: { ...day, ...clock } };
+        return clockStamp('dateTime', { ...day, ...clock }, `${DateText(date)} ${TimeText(time)}`);
     }
     const sequenceNumber = NumberOf(node, 'SequenceNumber');
     return sequenceNumber === undefined
@@ -60,7 +68,7 @@ export function ParseTimeStamp(node: MaybeNode): EventTimeStamp {
 
 /** A device without a set clock stamps all its notifications alike. */
 export const IsUnspecified = ({ octets, sequenceNumber }: EventTimeStamp): boolean =>
-    sequenceNumber === undefined && Object.values(octets ?? {}).every(octet => octet === UNSPECIFIED);
+    sequenceNumber === undefined && areUnspecified(octets ?? {});
 
 const BY_WEIGHT = ['year', 'month', 'day', 'hour', 'minute', 'second', 'hundredths'] as const;
 

@@ -16,6 +16,8 @@ export type ToolbarPage = 'connect' | 'scan' | 'commands' | 'settings' | 'activi
 export const CHANGELOG_POPUP_DELAY = 1500;
 const COMMANDS = 'BACnetCommandCatalog';
 const LOG = 'ActivityLog';
+/** What they show, and what their buttons send, is one device's. */
+const DEVICE_PAGES = ['EventInformation', 'LogViewer'];
 
 /** The toolbar page that each dialog counts as. */
 const DIALOG_PAGES = new Map([
@@ -138,16 +140,22 @@ export function usePages({ selectedKey }: { selectedKey: () => string }) {
         });
     }
 
+    /** The commands window was opened on a node of the cleared tree. What it says of a backup that this ended stays. */
+    function leaveNode(): void {
+        const { context } = dialogState;
+        if (context.component === COMMANDS) dialogState.SetContext({ ...context, options: {} });
+    }
+
+    /** For when the user clears the tree: somebody else may have the addresses of its devices by now. */
+    function LeaveDevices(): void {
+        leaveNode();
+        dialogState.leadBack = undefined;
+        if (DEVICE_PAGES.includes(dialogState.context.component ?? '')) dialogState.Reset();
+    }
+
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_OPEN_DIALOG, HandleDialogEvent);
     useTopic('footer:openAboutDialog', OpenGeneral);
-    // The node that the commands window was opened on is left with its network. What it says of a backup that this ended stays.
-    watch(
-        () => brindor.treeClearRequest,
-        () => {
-            const { context } = dialogState;
-            if (context.component === COMMANDS) dialogState.SetContext({ ...context, options: {} });
-        },
-    );
+    watch(() => brindor.treeClearRequest, leaveNode);
 
     if (!isChangelogSeen()) {
         const isDue = ref(false);
@@ -178,6 +186,7 @@ export function usePages({ selectedKey }: { selectedKey: () => string }) {
         CloseDialog,
         ClosePage,
         LeaveDialogs,
+        LeaveDevices,
     };
 }
 

@@ -8,7 +8,11 @@ import { IsKeyWithin } from '../../Common/Values/KeyParts';
 import { useTopic } from '../../composables/useTopic';
 import { useBrindorStore } from '../../stores/Brindor';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
-import { MoveEventNotifications, RemoveEventNotificationsForDevice } from '../../stores/EventNotificationLog';
+import {
+    ClearEventNotifications,
+    MoveEventNotifications,
+    RemoveEventNotificationsForDevice,
+} from '../../stores/EventNotificationLog';
 import { useMonitorListWatchersStore } from '../../stores/monitorStore';
 import { useOwnDevicesStore } from '../../stores/OwnDevices';
 import { propertyMap } from '../../stores/PropertyMap';
@@ -35,6 +39,12 @@ export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData }: Tree
         CancelClearTree();
         ClearBreadcrumbs();
         ClearData();
+    }
+
+    /** Only the user knows that he is in another building, where other devices have the addresses that the alarms came from. */
+    function ConfirmClearTree(): void {
+        ClearTree();
+        ClearEventNotifications();
     }
 
     function forget(deviceKey: string): void {
@@ -116,5 +126,5 @@ export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData }: Tree
         },
     );
 
-    return { clearTreeConfirm, RequestClearTree, CancelClearTree, ConfirmClearTree: ClearTree };
+    return { clearTreeConfirm, RequestClearTree, CancelClearTree, ConfirmClearTree };
 }
