@@ -147,10 +147,9 @@ test('a step that expects its password to be refused is sent a wrong one, and ne
         ...{ commandName: 'SendReinitializeDevice', action: 'bacnetClient:SendReinitializeDevice', expectation },
         payload: { networkKey: client.keyOf(1), reinitializedStateOfDevice: 1, password: '', _meta: { timeoutMs: 1000 } },
     });
-    const refused = [
-        ...['password-failure', '26'].map(errorCode => ({ kind: 'error', errorCode })),
-        { kind: 'error' },
-    ].map(restart);
+    const refused = [...['password-failure', '26'].map(errorCode => ({ kind: 'error', errorCode })), { kind: 'error' }].map(
+        restart,
+    );
     const passwords = () => site.asked('reinitializeDevice').map(({ request: { password } }) => textOf(password!));
 
     const { text } = await run(...refused);
