@@ -2,7 +2,7 @@ import { DOMWrapper, enableAutoUnmount, mount } from '@vue/test-utils';
 import { createPinia } from 'pinia';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { defineComponent, effectScope, h, markRaw, nextTick } from 'vue';
-import { any, Decode, Frames, PropertyValue } from '../../test/Packets';
+import { any, Decode, Frames, PropertyValue, utf8 } from '../../test/Packets';
 import { numberOf, propertyNumber } from '../../test/site/Values';
 import { FULL_VERSION } from '../Common/BuildSettings';
 import type { BACnetInfo } from '../Common/Records/BACnetInfo';
@@ -451,6 +451,26 @@ it.each<[string, string, unknown, string, object]>([
         WritePageFor(prefill, property.PropertyValue) ?? { commandName: 'SendWriteProperty', parameterOverrides: {} },
     ).toMatchObject({ commandName, parameterOverrides });
     if (type === 'datetime-value') expect(prefill).toMatchObject({ dataType: 'dateTime', value: '2026-09-07 07:05:00.00' });
+});
+
+const timerDateTime = Buffer.from('2ea47e090701b4070500002f', 'hex');
+
+it.each<[string, string, unknown, object]>([
+    ['timer', 'state-change-values', any(9, 1), { dataType: 9, value: '1' }],
+    ['timer', 'state-change-values', Uint8Array.of(8), { stateChangeKind: 'noValue' }],
+    ['timer', 'state-change-values', timerDateTime, { stateChangeKind: 'dateTime', date: '2026-09-07', time: '07:05:00.00' }],
+    ['characterstring-value', 'fault-values', { value: utf8('Lost') }, { dataType: 7, value: 'Lost' }],
+    ['multi-state-value', 'state-text', 'On', { dataType: 7, value: 'On' }],
+])('writes one element of a %s %s there, as the datatype that it holds (%#)', (type, name, held, expected) => {
+    const [objectType, key] = [numberOf('BACnetObjectType', type), propertyNumber(name)];
+    const property = { PropertyIdentifier: key, PropertyValue: PropertyValue(type, name, [held]) };
+    const prefill = BuildWritePrefill(`${DEVICE}/${objectType}/4`, { property, arrayIndex: 4 });
+    const page = WritePageFor(prefill, property.PropertyValue);
+    expect(page && 'parameterOverrides' in page ? page.parameterOverrides : prefill).toMatchObject({
+        propertyArrayIndex: 4,
+        ...expected,
+    });
+    expect(Boolean(page)).toBe(type === 'timer');
 });
 
 it.each([

@@ -147,16 +147,18 @@ test('a step that expects its password to be refused is sent a wrong one, and ne
         ...{ commandName: 'SendReinitializeDevice', action: 'bacnetClient:SendReinitializeDevice', expectation },
         payload: { networkKey: client.keyOf(1), reinitializedStateOfDevice: 1, password: '', _meta: { timeoutMs: 1000 } },
     });
-    const refused = [{ kind: 'error', errorCode: 'password-failure' }, { kind: 'error' }].map(restart);
+    const refused = [...['password-failure', '26'].map(errorCode => ({ kind: 'error', errorCode })), { kind: 'error' }].map(
+        restart,
+    );
     const passwords = () => site.asked('reinitializeDevice').map(({ request: { password } }) => textOf(password!));
 
     const { text } = await run(...refused);
-    expect(text()).toContain('Last run: 2 passed, 0 failed');
-    expect(passwords()).toEqual(Array(2).fill(expect.stringMatching(/^.{20}$/)));
+    expect(text()).toContain('Last run: 3 passed, 0 failed');
+    expect(passwords()).toEqual(Array(3).fill(expect.stringMatching(/^.{20}$/)));
 
     // The state that the device doesn't know is only looked at after the password.
     await run(
-        ...[{ kind: 'error' }, { kind: 'error', errorCode: 'serviceRequestDenied' }].map(restart),
+        ...['serviceRequestDenied', 'pasword-failure'].map(errorCode => restart({ kind: 'error', errorCode })),
         ...[{ kind: 'error', errorCode: 'parameterOutOfRange' }, { kind: 'simple-ack' }].map(restart),
     );
     const form = new DOMWrapper(document.querySelector('[role=dialog] form')!);
@@ -166,7 +168,7 @@ test('a step that expects its password to be refused is sent a wrong one, and ne
     await client.run(30_000);
     expect(
         passwords()
-            .slice(2)
+            .slice(refused.length)
             .map(sent => sent === traits.password),
     ).toEqual([false, false, true, true]);
 });

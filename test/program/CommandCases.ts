@@ -97,7 +97,7 @@ export const COMMAND_CASES: Record<string, CommandCase> = {
         shows: 'network-port, 1 | fd-bbmd-address | 0a140005 | 47809',
     },
     SendWriteTimerStateChangeValue: {
-        type: { objectInstance: '2', propertyArrayIndex: '4', value: '21.5' },
+        type: { objectInstance: '2', propertyArrayIndex: '4', dataType: 'Real', value: '21.5' },
         shows: 'timer, 2 | state-change-values | 4 | 21.5',
     },
 

@@ -2,6 +2,7 @@
 import { HasFailed, IsUnanswered, type Outcome } from '../../../Common/Outcomes';
 import { ErrorOf, Member, PduOf, PropertyResultsOf, type BACnetPacket, type PacketNode } from '../../../Common/Packet';
 import { isRecord } from '../../../Common/Unknown';
+import { enumerationName } from '../../../Enumerations/Lookup';
 import { ValuesLabel } from '../Wording/SummaryPieces';
 
 export const EXPECTATION_KINDS = [
@@ -66,12 +67,24 @@ export const KIND_WORDS = new Map([
 export const NO_REPLY_SETTLE_MS = 3000;
 
 /** So that "unknown-property" is "unknownProperty". */
-export const Normalize = (value: unknown): string =>
+const Normalize = (value: unknown): string =>
     String(value ?? '')
         .toLowerCase()
         .replace(/[^a-z0-9]/g, '');
 
 export const TakesDetail = (kind: string | undefined): boolean => kind === 'error' || kind === 'reject' || kind === 'abort';
+
+const DETAIL_TABLES = new Map([
+    ['error', 'BACnetErrorCode'],
+    ['reject', 'BACnetRejectReason'],
+    ['abort', 'BACnetAbortReason'],
+]);
+
+/** One key for an error code, or for the reason of a refusal, whether it is given by its name, by its number, or by both. */
+export function DetailKey(kind: string, detail = ''): string {
+    const [, number] = /(?:^|\()(\d+)\)?$/.exec(detail.trim()) ?? [];
+    return Normalize((number && enumerationName(DETAIL_TABLES.get(kind) ?? '', Number(number))) ?? number ?? detail);
+}
 
 function errorOutcome(error: PacketNode | undefined): StepOutcome {
     const part = (name: string) => String(Member(error, name)?._text ?? '');
@@ -139,8 +152,9 @@ export function EvaluateExpectation(
     if (!outcome) return { verdict: 'pending', message: 'Waiting for the outcome' };
     const failed = (wanted: string): Evaluation => ({ verdict: 'fail', message: `Expected ${wanted}; got ${describe(outcome)}` });
     if (outcome.kind !== expectation.kind) return failed(wordOf(expectation.kind));
-    const part = expectation.kind === 'error' ? 'errorCode' : 'reason';
-    const wanted = TakesDetail(expectation.kind) && expectation[part];
-    if (wanted && Normalize(wanted) !== Normalize(outcome[part])) return failed(`${wordOf(expectation.kind)} ${wanted}`);
+    const { kind } = expectation;
+    const part = kind === 'error' ? 'errorCode' : 'reason';
+    const wanted = TakesDetail(kind) && expectation[part];
+    if (wanted && DetailKey(kind, wanted) !== DetailKey(kind, outcome[part])) return failed(`${wordOf(kind)} ${wanted}`);
     return { verdict: 'pass', message: `Got ${describe(outcome)}` };
 }

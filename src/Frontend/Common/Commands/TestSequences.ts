@@ -3,9 +3,10 @@ import { networkKeyDecoder } from '../../../Common/NetworkKey';
 import { TASK_ACTIONS, type TaskAction } from '../../../Common/TaskActions';
 import { IsIntegerInRange } from '../../../Common/taskParameters';
 import { isRecord } from '../../../Common/Unknown';
+import { defaultBACnetEnumerations } from '../../../Enumerations/NameTables';
 import { GetBACnetCommandDefinition } from './BACnetCommandDefinitions';
 import { SHARED } from './Catalogue/Shared';
-import type { CommandExpectation } from './CommandExpectations';
+import { DetailKey, type CommandExpectation } from './CommandExpectations';
 import type { CommandForm } from './Conditions';
 import { PlainCopy } from './Definitions';
 import { ByAnyHub, WithDestinationInFields } from './Destination';
@@ -126,15 +127,19 @@ export function StepParameters({ commandName, formParameters, payload }: Omit<Te
 const hasPassword = ({ payload }: TestStep) => 'password' in payload;
 
 /** With these devices refuse a wrong password. */
-const REFUSED_PASSWORD = /password|denied/i;
+const REFUSED_PASSWORD = /password|denied/;
 
-/**
- * With the right one the device would carry out what it should refuse. Another error that is expected by name, such as that of a
- * state it doesn't know, only comes after the right one.
- */
+/** The standard's errors that only come after the right one, such as that of a state which the device doesn't know. */
+const errorsBehindPassword = new Set(
+    Object.values(defaultBACnetEnumerations.en?.BACnetErrorCode ?? {})
+        .map(name => DetailKey('error', name))
+        .filter(key => !REFUSED_PASSWORD.test(key)),
+);
+
+/** With the right one the device would carry out what it should refuse: only those errors are worth it, and no slip of the finger. */
 export function IsSentWrongPassword(step: TestStep): boolean {
     const { kind, errorCode } = step.expectation ?? {};
-    return hasPassword(step) && kind === 'error' && (!errorCode || REFUSED_PASSWORD.test(errorCode));
+    return hasPassword(step) && kind === 'error' && !errorsBehindPassword.has(DetailKey(kind, errorCode));
 }
 
 /** It must be asked for before a run. */

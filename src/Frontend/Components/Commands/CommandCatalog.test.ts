@@ -624,6 +624,34 @@ it('sends what was gathered or only typed for a device to no other that was chos
     ]);
 });
 
+it('warns where rows that were added for several devices go to one, and not where one list goes to several', async () => {
+    const write = { objectType: 1, objectInstance: 1, propertyIdentifier: 85, dataType: 4, value: '21.5' };
+    deviceTree.InsertDevice(DEVICE, 1200);
+    onTestFinished(() => deviceTree.Clear());
+    const { window, press } = Open('SendWriteProperty', {}, { prefillWriteProperty: write });
+    await flushPromises();
+    const warning = () => window.findAll('.send-bar .k-callout').map(callout => callout.text());
+    const after = async (key: string, value: string, isAdding = true) => {
+        window.getComponent(CommandPage).vm.$emit('set', key, value);
+        window.findComponent({ name: 'WriteValueField' }).vm.$emit('update:modelValue', PrefilledEntry(write));
+        await flushPromises();
+        if (isAdding) await press('Add to list');
+        return warning();
+    };
+    expect(await after('destinationDevice', DEVICE)).toEqual([]);
+    expect(await after('destinationDevice', ''), 'the same device by its address').toEqual([]);
+    const other = '/IP/10.0.0.12:47808/0//1201';
+    expect(await after('destinationDevice', other, false)).toEqual([]);
+    expect(await after('destinationDevice', other)).toEqual([
+        'All rows go to device 1201, also those that were added for device 1200.',
+    ]);
+    expect(window.findAll('.k-details').map(row => row.text())).toEqual(
+        [1200, 1200, 1201].map(device => `Added for device ${device}`),
+    );
+    await window.get('[aria-label="Remove row 3"]').trigger('click');
+    expect(warning()).toEqual([]);
+});
+
 it('sends what was corrected at once, and the same again not even when it was answered', async () => {
     const { host, window, press, button, tasks } = Open('SendDeleteObject', { objectType: 2, objectInstance: 5 });
     await press('Send request');

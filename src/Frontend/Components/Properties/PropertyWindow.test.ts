@@ -171,6 +171,27 @@ it('offers a log its viewer, and no button of another object type', async () => 
     ]);
 });
 
+it.each([
+    [
+        'array',
+        'state-text',
+        110,
+        ['Off', 'On'],
+        { arrayIndex: 2, property: { PropertyValue: { CharacterString: { _text: 'On' } } } },
+    ],
+    ['list', 'alarm-values', 7, [3, 5], { property: { PropertyValue: { UnsignedInteger: [{ _text: '3' }, { _text: '5' }] } } }],
+])(
+    'the menu of an element writes it alone in an array, and in a list the whole (%s)',
+    async (_, name, number, values, context) => {
+        const pane = OpenPane();
+        await pane.show(['multi-state-value', 1], { [name]: values });
+        await pane.view.get(`[data-property="${number}"] [data-element="2"]`).trigger('contextmenu');
+        const menu = pane.view.findAllComponents({ name: 'KitMenu' }).find(each => each.props('label') === 'Property')!;
+        (menu.props('items') as { label: string; run(): void }[]).find(({ label }) => label === 'Write')!.run();
+        expect(pane.view.emitted('handleAction')).toMatchObject([[{ action: 'write', context }]]);
+    },
+);
+
 it('says whether a Notification Class reaches this Brindor, once its list is read', async () => {
     const pane = OpenPane();
     useBrindorStore().applyState({ brindor: { instance: 77 } } as BrindorState);

@@ -27,6 +27,8 @@ export interface PropertyActionContext {
     index?: NumberOrText;
     key?: number;
     priority?: number;
+    /** Of an array: `property` is that element alone. */
+    arrayIndex?: number;
 }
 
 /** What a host tells the renderers inside it of their object. A renderer leaves out the controls that need what is absent. */

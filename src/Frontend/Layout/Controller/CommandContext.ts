@@ -1,5 +1,5 @@
 import { DEFAULT_IP_PORT, networkKeyDecoder } from '../../../Common/NetworkKey';
-import { DatatypeOf, Member, MembersOf, NumberOf, ToNumber } from '../../../Common/Packet';
+import { DatatypeOf, Member, MembersOf, NumberOf, ToNumber, type PacketNode } from '../../../Common/Packet';
 import type { PropertyNode } from '../../../Common/Records/Properties';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { ApplicationSettings } from '../../bridge';
@@ -31,13 +31,22 @@ export interface WriteContext {
     /** The property's identifier, where its node has none. */
     key?: string | number;
     priority?: number;
+    /** Of an array: `property` is that element alone. */
+    arrayIndex?: number;
 }
 
-export function BuildWritePrefill(objectKey: string, { property, key, priority }: WriteContext) {
+/** Of a choice of datatypes the one that is held. What has a context tag is no plain value. */
+function chosenIn(value: PacketNode | undefined): PacketNode | undefined {
+    const [choice, ...others] = MembersOf(value);
+    const isPlain = choice && others.length === 0 && DatatypeOf(choice.node) !== undefined && !('_context' in choice.node);
+    return isPlain ? choice.node : value;
+}
+
+export function BuildWritePrefill(objectKey: string, { property, key, priority, arrayIndex }: WriteContext) {
     const identifier = property?.PropertyIdentifier;
     const [member, ...others] = MembersOf(property?.PropertyValue);
     // The first of several values, sent as the whole property, would wipe out the others.
-    const value = others.length > 0 || (member && member.nodes.length > 1) ? undefined : member?.node;
+    const value = others.length > 0 || (member && member.nodes.length > 1) ? undefined : chosenIn(member?.node);
     const isDateTime = value && member?.name === 'DateTime';
     // The page parts the two at the first blank.
     const dateTimeText = () =>
@@ -52,5 +61,6 @@ export function BuildWritePrefill(objectKey: string, { property, key, priority }
         dataType: isDateTime ? 'dateTime' : DatatypeOf(value),
         value: isDateTime ? dateTimeText() : ValueParameter(value),
         ...(priority !== undefined && { priority }),
+        ...(arrayIndex !== undefined && { propertyArrayIndex: arrayIndex }),
     };
 }

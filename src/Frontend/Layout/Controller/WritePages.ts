@@ -1,4 +1,4 @@
-import { ValueMember, type PacketNode } from '../../../Common/Packet';
+import { Member, ValueMember, type PacketNode } from '../../../Common/Packet';
 import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import { propertyRecord } from '../../../Enumerations/Lookup';
 import {
@@ -8,11 +8,13 @@ import {
     IsCommandAvailableInBuild,
     type CommandForm,
 } from '../../Common/Commands';
-import { SpecialEvents } from '../../Common/Values/ScheduleEditing';
+import { CalendarDateParameter, SpecialEvents, TimeParameter } from '../../Common/Values/ScheduleEditing';
 import { Value } from '../../Common/Wording/BasicLabels';
 import { HELD_FIELDS, IsShownWhole } from '../../Components/Commands/Sending/HeldValue';
 import { programInfo } from '../../stores/ProgramInfo';
 import type { BuildWritePrefill } from './CommandContext';
+
+type Prefill = ReturnType<typeof BuildWritePrefill>;
 
 export interface WritePage {
     commandName: string;
@@ -22,6 +24,18 @@ export interface WritePage {
 function xyColorParameters(value: PacketNode | undefined): CommandForm {
     const color = ValueMember(value)?.node;
     return { x: Value(color, 'XCoordinate'), y: Value(color, 'YCoordinate') };
+}
+
+/** Of one element of a Timer's State_Change_Values, which may hold any datatype. */
+function stateChangeParameters({ dataType, value }: Prefill, element: PacketNode | undefined): CommandForm {
+    const held = ValueMember(element)?.node;
+    const dateTime = Member(held, 'DateTime');
+    if (dateTime) {
+        const [date, time] = [CalendarDateParameter(Member(dateTime, 'Date')), TimeParameter(Member(dateTime, 'Time'))];
+        return { stateChangeKind: 'dateTime', date, time };
+    }
+    if (Member(held, 'NoValue')) return { stateChangeKind: 'noValue' };
+    return dataType === undefined ? {} : { dataType, value };
 }
 
 /** What the device holds, for the pages that replace all of it. An exception is written one at a time: as a further one. */
@@ -61,13 +75,11 @@ export interface Unread {
 }
 
 /** The page for a value that Write Property has no datatype for, or would do harm to; none where that page will do, or no other can. */
-export function WritePageFor(
-    { objectType, objectInstance, propertyIdentifier, dataType }: ReturnType<typeof BuildWritePrefill>,
-    value: PacketNode | undefined,
-): WritePage | Unread | undefined {
+export function WritePageFor(prefill: Prefill, value: PacketNode | undefined): WritePage | Unread | undefined {
+    const { objectType, objectInstance, propertyIdentifier, dataType, propertyArrayIndex } = prefill;
     const list = listFor(objectType, propertyIdentifier);
     if (list) return { commandName: 'SendAddListElement', parameterOverrides: { ...list, objectInstance } };
-    if (dataType !== undefined) return undefined;
+    if (dataType !== undefined && propertyArrayIndex === undefined) return undefined;
     const page = BACNET_COMMAND_DEFINITIONS.find(
         ({ constructedValueType, defaultParameters }) =>
             constructedValueType &&
@@ -75,6 +87,11 @@ export function WritePageFor(
             defaultParameters.propertyIdentifier === propertyIdentifier,
     );
     if (!page || !IsCommandAvailableInBuild(page, programInfo.IsTestToolBuild)) return undefined;
+    // Of the arrays that have a page of their own, this one alone is shown element by element.
+    if (propertyArrayIndex !== undefined) {
+        const parameterOverrides = { propertyIdentifier, propertyArrayIndex, ...stateChangeParameters(prefill, value) };
+        return { commandName: page.name, parameterOverrides };
+    }
     const held = HELD[page.name];
     if (held && !value) return { unread: page.title };
     const fields = held?.(value) ?? {};

@@ -49,7 +49,8 @@ export const NOT_NULL_DATATYPE: Condition = { key: 'dataType', notValues: [0] };
 /** An empty Octet String, Character String or Bit String is a value. */
 export const TEXT_LIKE_DATATYPE: Condition = { key: 'dataType', values: [6, 7, 8] };
 
-export const ValueFields = (dataType = REAL, ...shown: Condition[]) => [
+/** `dataType` null: its user has to choose. */
+export const ValueFields = (dataType: number | null = REAL, ...shown: Condition[]) => [
     F.enumerated('dataType', 'Datatype', 'BACnetDataTypes', F.range(0, 12), F.preset(dataType), F.when(...shown)),
     F.text('value', 'Value', F.example('e.g. 72.5'), F.when(...shown, NOT_NULL_DATATYPE), { allowEmptyWhen: TEXT_LIKE_DATATYPE }),
 ];

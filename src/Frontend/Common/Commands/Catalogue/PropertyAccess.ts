@@ -166,7 +166,8 @@ export const sections = F.DefineSections({
                 F.named({ noValue: 'Nothing', dateTime: 'Date and time', primitive: 'Simple value' }),
                 F.preset('primitive'),
             ),
-            ...B.ValueFields(B.REAL, F.is('stateChangeKind', 'primitive')),
+            // A preset would change what the Timer writes, or when.
+            ...B.ValueFields(null, F.is('stateChangeKind', 'primitive')),
             F.datePattern('date', 'Date', timerDateTime),
             F.timePattern('time', 'Time', timerDateTime),
         ],
@@ -296,7 +297,6 @@ export const pages = Category(COMMAND_CATEGORIES.PROPERTY, [
                     label: 'Transition',
                     inputType: 'select',
                     options: TIMER_TRANSITION_OPTIONS,
-                    defaultValue: 1,
                     min: 1,
                     max: 7,
                     helpText: '',

@@ -415,7 +415,7 @@ it.each<[page: string, field: string, typed: unknown, problem: string]>([
         'Row 1: Value is wrong. Too large for a Real, which ends at 3.4e38',
     ],
 ])('says on the page %s what is wrong with %s = %j, before it is sent', (page, key, typed, problem) => {
-    const window = Open('', `Send${page}`);
+    const window = Open('', `Send${page}`, { dataType: 4 });
     window.SetField(key, typed);
     const field = GetParameterSectionsForCommand(`Send${page}`)
         .flatMap(({ fields }) => fields)

@@ -2,6 +2,7 @@ import type { Column } from '../../../../PageCommon/Kit';
 import { BACnetEnumerations } from '../../../bridge';
 import { ValidateArrayIndexText, ValidateObjectInstanceText } from '../../../Common/Validators/CommandFieldLimits';
 import { FormatBACnetName } from '../../../Common/Wording/BACnetName';
+import { StationText } from '../../../Common/Wording/RequestText';
 
 /** One property of one object, as typed into a row of the Read Property or the Write Property page. */
 export interface PropertyTarget {
@@ -12,7 +13,8 @@ export interface PropertyTarget {
     propertyArrayIndex: string;
 }
 
-export type Listed<Row> = Row & { id: number };
+/** `addedFor`: the key of the device that was chosen then. */
+export type Listed<Row = unknown> = Row & { id: number; addedFor?: string };
 
 /** After a row is added the object stays, since the next row is most often another property of it. */
 export const NO_PROPERTY = { propertyIdentifier: '', usePropertyArrayIndex: false, propertyArrayIndex: '' };
@@ -43,6 +45,8 @@ const nameIn = (table: string, number: string) => FormatBACnetName(BACnetEnumera
 
 export const ObjectTypeName = (type: string): string => nameIn('BACnetObjectType', type) || `Type ${type}`;
 export const PropertyName = (property: string): string => nameIn('BACnetPropertyIdentifier', property) || `Prop ${property}`;
+
+export const DeviceText = (networkKey: string): string => StationText({ networkKey });
 
 export const OBJECT_COLUMNS: Column<PropertyTarget>[] = [
     { key: 'type', label: 'Object type', text: row => ObjectTypeName(row.objectType) },

@@ -109,6 +109,8 @@ export function PrefilledEntry(prefill: Record<string, unknown> = {}): WriteEntr
     const entry = { ...NO_TARGET, ...NO_VALUE, dataType: '', priority: '' };
     for (const key of ['objectType', 'objectInstance', 'propertyIdentifier', 'dataType', 'priority', 'value'] as const)
         entry[key] = prefill[key] === false && key !== 'value' ? '' : textOf(prefill[key]);
+    entry.propertyArrayIndex = textOf(prefill.propertyArrayIndex);
+    entry.usePropertyArrayIndex = entry.propertyArrayIndex !== '';
     if (entry.dataType === DataType.ObjectIdentifier)
         [entry.valueObjectType = '', entry.valueObjectInstance = ''] = entry.value.split(/[,:]/).map(part => part.trim());
     const [, date, time] = /^(\S+)\s+(.+)$/.exec(entry.value.trim()) ?? [];

@@ -1,15 +1,23 @@
 import { computed, ref, shallowRef, type Ref } from 'vue';
+import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { DescribeBroadcastDestination, GetConfirmedApduMeta } from '../../../../Common/RequestEnvelope';
 import type { Task, ServiceMode } from '../../../../Common/Tasks';
-import { Plural } from '../../../Common/Wording/Words';
+import { Plural, Preview } from '../../../Common/Wording/Words';
 import { useWarningOfLoss } from '../../../stores/DialogState';
 import { TellWhileInUse, type CommandPageProps } from '../PageContract';
+import { IsSameStation } from '../Results/AutoRead';
 import { SEND_LOCK_MS, useSendLock } from '../Sending/useSendLock';
 import { BuildNetworkKey, DestinationKeyOf } from './PageDestination';
-import type { Listed, PropertyTarget } from './PropertyTarget';
+import { DeviceText, type Listed, type PropertyTarget } from './PropertyTarget';
 
 const NO_ADDRESS =
     "Couldn't build the device's address. Enter the Connection string (and the Destination address for a remote network), or pick a device.";
+
+/** An address may be known without its device. */
+function isSameDevice(one: string, other: string): boolean {
+    const instances = [one, other].map(networkKeyDecoder.GetDeviceInstance).filter(instance => instance !== false);
+    return IsSameStation(one, other) && new Set(instances).size < 2;
+}
 
 /** The list of a page that reads or writes properties, and the way its tasks go out. `entry`: the fields that the next row is typed into. */
 export function usePropertyList<Row extends PropertyTarget>(props: CommandPageProps, entry: Ref<PropertyTarget>) {
@@ -34,7 +42,7 @@ export function usePropertyList<Row extends PropertyTarget>(props: CommandPagePr
 
     function Append(row: Row): void {
         isUnsent = true;
-        rows.value = [...rows.value, { ...row, id: ++lastId }];
+        rows.value = [...rows.value, { ...row, id: ++lastId, addedFor: destination.value }];
     }
 
     /** Empty when the form names no address. */
@@ -45,10 +53,21 @@ export function usePropertyList<Row extends PropertyTarget>(props: CommandPagePr
         parameters: { ...parameters, _meta: { ...parameters._meta, ...GetConfirmedApduMeta(props.parameterState) } },
     });
 
+    const destination = computed(() => DestinationKeyOf(props.parameterState));
     /** Why the sections above name no single device. */
-    const destinationProblem = computed(() => {
-        const key = DestinationKeyOf(props.parameterState);
-        return props.envelopeProblem || (key ? DescribeBroadcastDestination(key) : NO_ADDRESS);
+    const destinationProblem = computed(
+        () => props.envelopeProblem || (destination.value ? DescribeBroadcastDestination(destination.value) : NO_ADDRESS),
+    );
+
+    /** One list may be meant for further devices, and is copied to them without a word. Rows that were added for several are not. */
+    const warning = computed(() => {
+        const target = destination.value;
+        if (!target || destinationProblem.value) return '';
+        const devices = rows.value.flatMap(({ addedFor }) => addedFor ?? []);
+        const others = devices.filter(device => !isSameDevice(device, target));
+        if (others.length === 0 || devices.every(device => isSameDevice(device, devices[0]!))) return '';
+        const names = new Set(others.map(DeviceText));
+        return `All rows go to ${DeviceText(target)}, also those that were added for ${Preview([...names])}.`;
     });
 
     function Send(tasks: readonly Task[]): void {
@@ -58,5 +77,5 @@ export function usePropertyList<Row extends PropertyTarget>(props: CommandPagePr
         });
     }
 
-    return { rows, serviceMode, chosenMode, destinationProblem, locked, Append, keyOf, Send };
+    return { rows, serviceMode, chosenMode, destinationProblem, warning, locked, Append, keyOf, Send };
 }

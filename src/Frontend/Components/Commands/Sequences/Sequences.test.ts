@@ -36,6 +36,7 @@ const answeredWith = (values: Record<string, unknown>) =>
 const NO_VALUE = 'Expected Complex-ACK; got Error (property / unknownProperty)';
 const acknowledged = answered(Frames.SimpleAck('writeProperty'));
 const unknownObject = answered(Frames.Error('readProperty', { errorClass: 1, errorCode: 31 }));
+const vendorsError = answered(Frames.Error('readProperty', { errorClass: 1, errorCode: 300 }));
 const timedOut: JudgedEntry = { outcome: 'unanswered', reason: 'Timed out waiting for a reply after 3.0s.' };
 const sentAt = (ms: number): JudgedEntry => ({ outcome: 'sent', sentAt: new Date(ms).toISOString() });
 
@@ -61,6 +62,9 @@ function holder(steps: TestStep[], entries: JudgedEntry[] = []) {
 
 it.each<[CommandExpectation, JudgedEntry, string]>([
     [{ kind: 'error', errorCode: 'unknown-object' }, unknownObject, 'Got Error (object / unknownObject)'],
+    [{ kind: 'error', errorCode: '31' }, unknownObject, 'Got Error (object / unknownObject)'],
+    [{ kind: 'error', errorCode: '300' }, vendorsError, 'Got Error (object / Unknown Enumeration Value (300))'],
+    [{ kind: 'reject', reason: '9' }, answered(Frames.Reject(9)), 'Got Reject (unrecognizedService)'],
     [{ kind: 'error', errorCode: 'timeout' }, unknownObject, 'Expected Error timeout; got Error (object / unknownObject)'],
     [{ kind: 'complex-ack' }, answeredWith({ units: new Refused(), description: new Refused() }), NO_VALUE],
     [{ kind: 'complex-ack' }, answeredWith({ units: new Refused(), description: 'AHU' }), 'Got Complex-ACK (1 value, 1 refused)'],
