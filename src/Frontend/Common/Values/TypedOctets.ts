@@ -27,7 +27,7 @@ const subnetMask: Notation = {
     ...ipAddress,
     read(text) {
         const hex = IpAddressToOctets(text);
-        return hex && IsSubnetMask(HexToOctets(hex) ?? []) ? hex : null;
+        return hex?.length === 8 && IsSubnetMask(HexToOctets(hex)!) ? hex : null;
     },
     problem: NOT_A_MASK,
     hints: ['e.g. 255.255.255.0', 'Written as the four octets BACnet uses. Hex (0xFFFFFF00) works too.'],

@@ -36,6 +36,7 @@ it.each([
     [entry(2, '-5'), 'Must be a non-negative integer'],
     [entry(6, '300.1.1.1', IP_ADDRESS), 'Must be an IP address like 192.168.1.10, or hex octets'],
     [entry(6, '255.255.225.0', SUBNET_MASK), 'Must be a subnet mask like 255.255.255.0: ones, then zeros'],
+    [entry(6, '80', SUBNET_MASK), 'Must be a subnet mask like 255.255.255.0: ones, then zeros'],
     [entry(6, '0xFFFFE100', SUBNET_MASK), 'Must be a subnet mask like 255.255.255.0: ones, then zeros'],
     [{ ...entry(6, '', MAC_ADDRESS), value: '256' }, 'Must be a station number up to 255, or hex octets'],
     [entry(6, '1 2 3 4'), 'Must be whole bytes of hex, as in 0A1B2C'],
