@@ -11,6 +11,15 @@ export function IsMulticast(address: string): boolean {
     return first >= 224 && first < 240;
 }
 
+/** Ones, then zeros. */
+export const IsSubnetMask = (octets: Iterable<number>): boolean =>
+    /^1*0*$/.test(Array.from(octets, octet => octet.toString(2).padStart(8, '0')).join(''));
+
+export function SubnetMaskOctets(text: string | null | undefined): number[] | undefined {
+    const octets = Ipv4Octets(text);
+    return octets && IsSubnetMask(octets) ? octets : undefined;
+}
+
 const MASK_OF_TWO_NODES = '255.255.255.254';
 
 /** A subnet of one node or of two has no address for all of them (RFC 3021). */

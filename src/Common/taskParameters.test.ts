@@ -29,7 +29,8 @@ describe('the guards of task parameters', () => {
 
     it('reads octets whole or not at all', () => {
         expect(ParseHexBuffer(' 0xc0:a8-01 0A ', 4)).toEqual(Uint8Array.of(0xc0, 0xa8, 1, 10));
-        for (const text of ['C0A', 'C0A8010A00', '0xC0 0xA8', 12]) expect(ParseHexBuffer(text, 4)).toBeNull();
+        for (const text of ['C0A', 'C0A8010A00', '0xC0 0xA8', '1 2 3 4', '12 3-4', 12])
+            expect(ParseHexBuffer(text, 4)).toBeNull();
         expect([1, 2].map(limit => ParseTextBuffer('é', limit)?.length)).toEqual([undefined, 2]);
         expect([[0, 255], [256], ['1'], 5].map(value => ToBufferParameter(value)?.length)).toEqual([
             2,

@@ -78,6 +78,9 @@ export function IsUnsignedIntegerInRange(value: unknown, max: number): value is 
     return IsIntegerInRange(value, 0, max);
 }
 
+/** No whole number is typed with a point: that of "10.000" may part thousands. */
+export const HasPoint = (typed: unknown): boolean => typeof typed === 'string' && typed.includes('.');
+
 export function IsFiniteNumber(value: unknown): value is NumberOrText {
     return (typeof value === 'number' || (typeof value === 'string' && value.trim() !== '')) && Number.isFinite(Number(value));
 }
@@ -139,11 +142,10 @@ export function ToBufferParameter(value: unknown): Uint8Array | null {
     return Array.isArray(value) && value.every(isOctet) ? Uint8Array.from(value) : null;
 }
 
-/** Pairs of hexadecimal digits, with blanks, colons or dashes anywhere; null for anything else. */
+/** Pairs of hexadecimal digits, with blanks, colons or dashes between them; null for anything else: "1 2" isn't 12. */
 export function HexToOctets(text: string): Uint8Array | null {
-    const digits = text.replace(/[\s:-]/g, '');
-    if (digits.length % 2 !== 0 || /[^\da-f]/i.test(digits)) return null;
-    return Uint8Array.from({ length: digits.length / 2 }, (_, at) => Number.parseInt(digits.slice(2 * at, 2 * at + 2), 16));
+    const pairs = text.match(/[\da-f]{2}|[^\s:-]/gi) ?? [];
+    return pairs.every(pair => pair.length === 2) ? Uint8Array.from(pairs, pair => Number.parseInt(pair, 16)) : null;
 }
 
 /** The empty text gives no octets, not null. */

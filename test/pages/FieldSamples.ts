@@ -4,9 +4,10 @@ import type { FieldDefinition } from '../../src/Frontend/Common/Commands';
 const times = ['06:30:00', '07:45:00'];
 const dates = ['2026-03-01', '2026-04-02'];
 const hosts = ['10.20.0.5', '10.20.0.6'];
-/** Two good values, by key or else by kind of field. */
+/** Two good values, by key or else by form or kind of field. */
 const SAMPLES: Record<string, unknown[]> = {
-    ...{ date: dates, startDate: dates, endDate: ['2026-11-01', '2026-12-02'], datetime: dates.map(date => `${date}T06:30:00`) },
+    ...{ date: dates, startDate: dates, endDate: ['2026-11-01', '2026-12-02'] },
+    ...{ clockTime: times, clockDateTime: dates.map(date => `${date} 06:30:00`) },
     ...{
         time: times,
         fromTime: times,
@@ -20,9 +21,10 @@ const SAMPLES: Record<string, unknown[]> = {
     ...{ lifetime: ['300', '400'], checkbox: [false, true], text: ['12', '13'] },
 };
 
-export function valuesOf({ key, inputType, options, min, max }: FieldDefinition): unknown[] {
+export function valuesOf({ key, inputType, pattern, options, min, max }: FieldDefinition): unknown[] {
     if (options.length > 0) return options.map(option => (typeof option === 'object' ? option.value : option));
-    if (SAMPLES[key]) return SAMPLES[key];
+    const samples = SAMPLES[key] ?? SAMPLES[pattern ?? ''];
+    if (samples) return samples;
     if (inputType !== 'number' && inputType !== 'select') return SAMPLES[inputType] ?? SAMPLES.text!;
     const first = Math.min(Math.max(min ?? 0, 3), (max ?? Infinity) - 1);
     return [String(first), String(first + 1)];

@@ -66,7 +66,7 @@ export const COMMAND_CASES: Record<string, CommandCase> = {
         shows: 'writeProperty | analog-value, 7 | present-value | (real): 16 | Priority: (Unsigned) 9',
     },
     SendReadRange: {
-        type: { objectInstance: '5', rangeMode: 'By Time', referenceDateTime: '2026-09-16T10:20:30', count: '-9' },
+        type: { objectInstance: '5', rangeMode: 'By Time', referenceDateTime: '2026-09-16 10:20:30', count: '-9' },
         shows: 'readRange | trend-log, 5 | log-buffer | September 16, 2026 | Wednesday | 10:20:30 | -9',
     },
     SendAddListElement: {
@@ -142,7 +142,7 @@ export const COMMAND_CASES: Record<string, CommandCase> = {
         type: {
             ...object('Analog Input', 3, 'eventObject'),
             eventStateAcknowledged: 'High limit',
-            eventTimeStampDateTime: '2026-09-20T10:20:30',
+            eventTimeStampDateTime: '2026-09-20 10:20:30',
             eventTimeStampHundredths: '7',
             acknowledgmentSource: '007',
         },

@@ -28,6 +28,16 @@ it.each<Case>([
         'Invalid AddBDTEntry IP address or broadcast mask.',
     ],
     [
+        'SendWriteBroadcastDistributionTable',
+        { entries: [{ address: '10.20.0.5', mask: 24 }] },
+        'entries row 1 mask: "24" is not a mask such as 255.255.255.255',
+    ],
+    [
+        'SendWriteBroadcastDistributionTable',
+        { entries: [{ address: '10.20.0.5', mask: '255.255.225.0' }] },
+        'entries row 1 mask: "255.255.225.0" is not a mask',
+    ],
+    [
         'SetMaxActiveCOVSubscriptions',
         { deviceInstance: 1, maxNumberOfSubscriptions: '' },
         'Invalid SetMaxActiveCOVSubscriptions param',

@@ -3,7 +3,7 @@ import { BOUNDS, IsUnsignedIntegerInRange, MAX_UINT16, QuotedValue } from '../..
 import { BACNET_IP_NETWORK_PORT_INSTANCE as IP_PORT } from '../../networking/core/NetworkPortInstances';
 import { Counted, LocalAction, Refuse } from '../frame';
 import type { ActionRun, TaskFields } from '../frame';
-import { BipAddress, ParseOctets } from './bvllParameters';
+import { BipAddress, ParseMaskOctets, ParseOctets } from './bvllParameters';
 
 /** Our own BBMD and its two tables. Nothing of it is saved. */
 
@@ -25,10 +25,10 @@ export const SetBBMD = LocalAction('SetBBMD', ({ fields, context }) =>
 
 export const AddBDTEntry = LocalAction('AddBDTEntry', ({ fields, context, logger }) => {
     fields.require(['ipAddress', 'broadcastMask'], 'Missing required AddBDTEntry parameters.');
-    const dotted = (label: string, value: unknown) =>
-        ParseOctets(value) ?? void logger.error(`Invalid ${label}: ${QuotedValue(value)}`);
+    const dotted = (label: string, value: unknown, parse = ParseOctets) =>
+        parse(value) ?? void logger.error(`Invalid ${label}: ${QuotedValue(value)}`);
     const ipAddress = dotted('BDT IP address', fields.given.ipAddress);
-    const mask = dotted('BDT broadcast mask', fields.given.broadcastMask);
+    const mask = dotted('BDT broadcast mask', fields.given.broadcastMask, ParseMaskOctets);
     if (!ipAddress || !mask) return Refuse('Invalid AddBDTEntry IP address or broadcast mask.');
     const udpPort = fields.given.udpPort || 0;
     if (!IsUnsignedIntegerInRange(udpPort, MAX_UINT16)) Refuse('Invalid AddBDTEntry UDP port.');

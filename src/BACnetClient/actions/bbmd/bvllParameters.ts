@@ -1,6 +1,6 @@
-import { Ipv4Octets } from '../../../Common/Ipv4';
+import { Ipv4Octets, SubnetMaskOctets } from '../../../Common/Ipv4';
 import { DEFAULT_IP_PORT } from '../../../Common/NetworkKey';
-import { MAX_UINT16, QuotedValue } from '../../../Common/taskParameters';
+import { IsPresent, MAX_UINT16, QuotedValue } from '../../../Common/taskParameters';
 import { isRecord } from '../../../Common/Unknown';
 import type { TaskFields } from '../frame';
 
@@ -16,6 +16,11 @@ export function ParseOctets(value: unknown): Uint8Array | undefined {
     return octets && Uint8Array.from(octets);
 }
 
+export function ParseMaskOctets(value: unknown): Uint8Array | undefined {
+    const octets = SubnetMaskOctets(textOf(value));
+    return octets && Uint8Array.from(octets);
+}
+
 /** Annex J.1.2. */
 export const BipAddress = (ipAddress: Uint8Array, udpPort: number) => Uint8Array.of(...ipAddress, udpPort >> 8, udpPort & 0xff);
 
@@ -28,7 +33,8 @@ export function ParseBipAddress(fields: TaskFields, value: unknown, what: string
 
 function ParseMask(fields: TaskFields, value: unknown, what: string): Uint8Array {
     const allOnes = '255.255.255.255';
-    return ParseOctets(textOf(value) || allOnes) ?? fields.invalid(`${what}: ${quoted(value)} is not a mask such as ${allOnes}`);
+    const given = IsPresent(value) ? value : allOnes;
+    return ParseMaskOctets(given) ?? fields.invalid(`${what}: ${quoted(value)} is not a mask such as ${allOnes}`);
 }
 
 export function ParseBdtEntries(fields: TaskFields): { address: Uint8Array; mask: Uint8Array }[] {

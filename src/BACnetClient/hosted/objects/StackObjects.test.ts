@@ -355,6 +355,7 @@ describe('the check of structures', () => {
         ['file', { readOnly: false, content: Buffer.alloc(65537).toString('base64') }, /at most 65536 octets\.$/],
         ['trend-log', { ...DefaultStructure('trend-log'), bufferSize: 10001 }, /^Buffer_Size must be/],
         ['event-enrollment', enrollment('out-of-range', { timeDelay: ' ' }), /^Time_Delay must be a whole number/],
+        ['event-enrollment', enrollment('out-of-range', { timeDelay: '10.000' }), /^Time_Delay must be a whole number/],
         ['event-enrollment', enrollment('out-of-range', { timeDelay: null }), /^Time_Delay must be a whole number/],
         [
             'notification-class',

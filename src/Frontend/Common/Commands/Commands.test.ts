@@ -190,7 +190,9 @@ describe('the payload', () => {
         ['SendIAm', { deviceInstance: 12 }, "I-Am for 12. Choose one of this Brindor's own devices: 4001, 1001."],
         ['SendWhoIs', { deviceInstanceRangeLowLimit: '' }, 'or neither'],
         ['SendWriteXyColor', { objectType: '53', propertyIdentifier: 380 }, 'in its Present_Value'],
-        ['SendTimeSynchronization', { useSystemTime: false, date: '26-09-16', time: '10:20' }, 'Enter a date and a time'],
+        ['SendTimeSynchronization', { useSystemTime: false, date: '26-09-16', time: '10:20' }, 'Date must be YYYY-MM-DD'],
+        ['SendTimeSynchronization', { useSystemTime: false, date: '2026-09-16' }, 'Enter a date and a time'],
+        ['SendTimeSynchronization', { useSystemTime: false, date: '2026-13-01', time: '10:20' }, "doesn't exist"],
     ])('of %s is refused with %j', (name, form, reason) => {
         expect(build(name, form)).toMatchObject({ canSend: false, reason: expect.stringContaining(reason) as string });
     });

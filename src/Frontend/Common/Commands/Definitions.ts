@@ -4,10 +4,10 @@ import type { NetworkTypeName } from '../../../Common/NetworkKey';
 import type { TASK_ACTIONS } from '../../../Common/TaskActions';
 import type { CWidth } from '../../../Common/taskParameters';
 import { GetLocalization } from '../../lang/Localization';
+import type { TextPattern } from '../Validators/TypedValue';
 import type { CommandForm, Condition } from './Conditions';
 
-export type InputType =
-    'text' | 'number' | 'select' | 'checkbox' | 'list' | 'textarea' | 'password' | 'date' | 'time' | 'datetime';
+export type InputType = 'text' | 'number' | 'select' | 'checkbox' | 'list' | 'textarea' | 'password';
 
 export interface FieldOption {
     value: string | number;
@@ -38,8 +38,8 @@ export interface FieldDefinition {
     /** Null leaves the list editor's own limit. */
     maxItems: number | null;
     real: boolean;
-    /** A text in which a * stands for any part. */
-    pattern: 'date' | 'time' | null;
+    /** The form that a text must have. */
+    pattern: TextPattern | null;
     allowEmptyWhen: Condition | null;
     checkboxLabel: string;
     mono: boolean;

@@ -1,5 +1,6 @@
 /** What is wrong with a value as it was typed, by its datatype. The client takes the texts by the same rules, but only after Send. */
-import { DateOctets, FIRST_YEAR, LAST_YEAR, TimeOctets } from '../../../Common/DateTimeText';
+import { DateOctets, FIRST_YEAR, LAST_YEAR, TimeOctets, WeekdayOf } from '../../../Common/DateTimeText';
+import { SubnetMaskOctets } from '../../../Common/Ipv4';
 import { Datatype } from '../../../Common/Packet';
 import { BOUNDS, HexToOctets, IsFiniteNumber, IsIntegerInRange, MAX_UINT32, type Bounds } from '../../../Common/taskParameters';
 
@@ -34,12 +35,37 @@ export function DescribeTimeProblem(typed: string): string {
     return unless(isWhole, 'Time must be HH:MM or HH:MM:SS.hh, with * for any part') || octetsOr(TimeOctets(text));
 }
 
-/** Of a date that was picked: the control takes years that BACnet has no number for. */
-export const DescribeYearProblem: Check = text =>
-    unless(
-        IsIntegerInRange(/^\d+/.exec(text)?.[0], FIRST_YEAR, LAST_YEAR),
-        `The year must be from ${FIRST_YEAR} to ${LAST_YEAR}`,
+/** Of what a clock shows, which is one day and no pattern. */
+export function DescribeClockDateProblem(typed: string): string {
+    const [year, month, day] = /^\d{4}-\d\d?-\d\d?$/.test(typed.trim()) ? typed.split('-').map(Number) : [];
+    if (!year || !month || !day) return 'Date must be YYYY-MM-DD, as in 2026-09-16';
+    return (
+        unless(year >= FIRST_YEAR && year <= LAST_YEAR, `The year must be from ${FIRST_YEAR} to ${LAST_YEAR}`) ||
+        unless(WeekdayOf(year, month, day), `Date doesn't exist: ${typed.trim()}`)
     );
+}
+
+export const DescribeClockTimeProblem: Check = typed =>
+    unless(/^([01]?\d|2[0-3])(:[0-5]\d){1,2}$/.test(typed.trim()), 'Time must be HH:MM or HH:MM:SS, from 00:00 to 23:59:59');
+
+function describeClockDateTimeProblem(typed: string): string {
+    const [, date, time] = /^(\S+?)(?:T|\s+)(\S+)$/.exec(typed.trim()) ?? [];
+    if (!date || !time) return 'Must be a date and a time, as in 2026-09-16 14:30:00';
+    return DescribeClockDateProblem(date) || DescribeClockTimeProblem(time);
+}
+
+export const NOT_A_MASK = 'Must be a subnet mask like 255.255.255.0: ones, then zeros';
+
+export const PATTERN_PROBLEMS = {
+    /** A * stands for any part. */
+    date: DescribeDateProblem,
+    time: DescribeTimeProblem,
+    clockDate: DescribeClockDateProblem,
+    clockTime: DescribeClockTimeProblem,
+    clockDateTime: describeClockDateTimeProblem,
+    subnetMask: text => unless(SubnetMaskOctets(text.trim()), NOT_A_MASK),
+} satisfies Record<string, Check>;
+export type TextPattern = keyof typeof PATTERN_PROBLEMS;
 
 function objectIdentifier(text: string): string {
     const [, type, instance] = /^(\d+)\s*[:,]\s*(\d+)$/.exec(text.trim()) ?? [];

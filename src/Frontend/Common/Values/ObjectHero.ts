@@ -4,6 +4,7 @@ import type { PropertyNode } from '../../../Common/Records/Properties';
 import type { NumberOrText } from '../../../Common/Tasks';
 import { StartCase } from '../../../Common/TextTransforms';
 import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
+import { MacLabel } from '../Wording/BasicLabels';
 import { ErrorCodeText } from '../Wording/ErrorText';
 import { GetPropertyName } from '../Wording/PropertyNames';
 import { Join } from '../Wording/Words';
@@ -80,10 +81,6 @@ export const PickHeroProperty = (objectType: NumberOrText | null, findProperty: 
 
 const GetSimplePropertyValueText = (node: PropertyNode): string => StartCase(GetVerbatimPropertyValueText(node)) || 'Unknown';
 
-function macText(octets: string): string {
-    return /^0x[\dA-F]{2}$/i.test(octets) ? `${Number(octets)} (${octets})` : octets;
-}
-
 /** What a port's address is read from, by its Network_Type and most wanted first. */
 function addressProperties(networkType: string): string[] {
     if (/secure.?connect/i.test(networkType)) return ['sc-primary-hub-uri', 'sc-primary-hub-connection-status', 'ip-address'];
@@ -102,7 +99,7 @@ function GetNetworkPortHero(properties: ObjectProperties): Hero | undefined {
     const text = textOf(found.name);
     const wordings: Partial<Record<string, string>> = {
         'ip-address': Join([OctetsToIpAddress(text), textOf('bacnet-ip-udp-port')], ': '),
-        'mac-address': macText(text),
+        'mac-address': MacLabel(text.replace(/^0x/i, '')),
     };
     const label = GetPropertyName(PropertyNumberOf(found.property) ?? found.name);
     return { name: 'network-port', property: found.property, label, addressText: wordings[found.name] ?? text };

@@ -80,8 +80,9 @@ export function ReferenceLabel(node: MaybeNode): string {
 
 export const IpAddressLabel = (node: MaybeNode): string => OctetsToIpAddress(Text(node));
 
-/** Six octets read as a BACnet/IP address. */
+/** Six octets read as a BACnet/IP address. One is a station's number, of which some fields want the hex. */
 export function MacLabel(hex: string): string {
+    if (/^[\dA-F]{2}$/i.test(hex)) return `${Number.parseInt(hex, 16)} (0x${hex})`;
     const isIpAndPort = /^[\dA-F]{12}$/i.test(hex);
     return isIpAndPort ? `${OctetsToIpAddress(hex.slice(0, 8))}:${Number.parseInt(hex.slice(8), 16)}` : hex && `0x${hex}`;
 }

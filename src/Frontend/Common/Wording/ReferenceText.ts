@@ -46,8 +46,7 @@ export function FormatMacAddress(address: MaybeNode): string {
     const hex = HexOf(address, 'MacAddress');
     if (hex === undefined) return 'Unknown';
     const octets = hex.match(/../g) ?? [];
-    if (octets.length === 1) return String(Number.parseInt(hex, 16));
-    return octets.length === 6 ? MacLabel(hex) : octets.join(' ') || 'Broadcast';
+    return octets.length === 1 || octets.length === 6 ? MacLabel(hex) : octets.join(' ') || 'Broadcast';
 }
 
 /** Network 0 is the device's own. */

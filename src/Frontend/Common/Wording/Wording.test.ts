@@ -71,7 +71,7 @@ it.each<[string, string | number, unknown, string]>([
         'device (5), process 1, confirmed, 08:00:00.00 to 17:00:00.00',
     ],
     ['notification-class', 'recipient-list', destination(address(0, 'C0A8010ABAC0')), '192.168.1.10:47808, process 1, confirmed'],
-    ['notification-class', 'recipient-list', destination(address(5, '07')), 'network 5, 0x07, process 1, confirmed'],
+    ['notification-class', 'recipient-list', destination(address(5, '07')), 'network 5, 7 (0x07), process 1, confirmed'],
     [
         'trend-log',
         'log-device-object-property',

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { any, PropertyValue } from '../../../../test/Packets';
 import type { ProcedureProgressMessage } from '../../../Common/Records/Procedures';
 import type { TaskParameters } from '../../../Common/Tasks';
+import { useBACnetReferenceStore } from '../../../PageCommon/BACnetReference/Store';
 import { KitSideNav, type KitMenu } from '../../../PageCommon/Kit';
 import { EventNames, logger, MessageChannels } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
@@ -513,6 +514,22 @@ it('shows a request that nobody has taken as failed', async () => {
     onTestFinished(() => void send.mockRestore());
     await press('Send request');
     expect(window.get('[role=article]').text()).toContain("The Brindor's backend isn't available.");
+});
+
+it('says under a whole number what it counts', async () => {
+    const path = 'properties/log-interval.md';
+    const description = 'The time between two records, in hundredths of a second.';
+    useBACnetReferenceStore().manifest = {
+        pages: [{ id: '', path, title: 'Log_Interval', kind: 'property', description }],
+        context: { 'propertyIdentifier:134': path },
+    };
+    for (const [dataType, isTold] of [[2, true] as const, [4, false] as const]) {
+        const prefillWriteProperty = { objectType: 20, objectInstance: 1, propertyIdentifier: 134, dataType, value: '900' };
+        const { window } = Open('SendWriteProperty', {}, { prefillWriteProperty });
+        await vi.dynamicImportSettled();
+        await flushPromises();
+        expect(window.text().includes(description)).toBe(isTold);
+    }
 });
 
 it('warns where one value takes the place of several', async () => {

@@ -1,5 +1,6 @@
 /** How an object reports its own alarms, as the dialog holds it and as it is sent. */
 import type { ByTransition, IntrinsicAlgorithm, IntrinsicReporting } from '../../../Common/Records/ObjectStructures';
+import { HasPoint } from '../../../Common/taskParameters';
 
 export interface AlarmForm {
     enabled: boolean;
@@ -57,7 +58,7 @@ export function ToIntrinsic(form: AlarmForm, algorithm: IntrinsicAlgorithm): Rec
         notificationClass: form.notificationClass,
         notifyType: form.notifyType === 'event' ? 'event' : 'alarm',
         eventEnable: [...(form.eventEnable ?? [true, true, true])],
-        timeDelay: numberOr(form.timeDelay, 0),
+        timeDelay: HasPoint(form.timeDelay) ? form.timeDelay : numberOr(form.timeDelay, 0),
         timeDelayNormal: form.timeDelayNormal ?? null,
     };
     if (algorithm === 'change-of-state-boolean') return { ...common, alarmValue: form.alarmValue === true };

@@ -4,6 +4,7 @@
  */
 import { WEEKDAY_NAMES } from '../../../Common/BACnetDateFormat';
 import type { EditorKind, PropertyDescription, ValueTables } from '../../../Common/Records/ObjectTypes';
+import { ParseHexBuffer } from '../../../Common/taskParameters';
 import { isRecord } from '../../../Common/Unknown';
 import { wireDate } from '../../../Common/WireDateTime';
 import { DateProblem } from './DateProblem';
@@ -253,11 +254,7 @@ export function CheckEditable(spec: ValueSpec, value: unknown): string {
             return when(/^[01]*$/.test(textOf(value)), 'Only 0 and 1.');
         case 'octets':
             return when(
-                /^([\da-f]{2})*$/i.test(
-                    textOf(value)
-                        .replace(/^0x/i, '')
-                        .replace(/[\s:-]/g, ''),
-                ),
+                ParseHexBuffer(textOf(value), Infinity) !== null,
                 'Hexadecimal, two digits per octet (for example 0A1B2C).',
             );
         case 'string':

@@ -1,4 +1,5 @@
 /** The fields of saved structures: each check answers the value in the form that is saved, or refuses with one sentence. */
+import { HasPoint } from '../../../../Common/taskParameters';
 import { isRecord } from '../../../../Common/Unknown';
 import { Accept, IsWhole, MAX_UNSIGNED, ReadNumber, Refuse, type Checked } from '../ValueChecks';
 
@@ -25,7 +26,7 @@ export const isEmpty = (raw: unknown) => raw === undefined || raw === null || ra
 export const ToNumber = (raw: unknown): number => (raw === null ? NaN : ReadNumber(raw));
 
 export function Integer(raw: unknown, label: string, min: number, max: number, ...extras: number[]): number {
-    const value = ToNumber(raw);
+    const value = HasPoint(raw) ? NaN : ToNumber(raw);
     if (IsWhole(value, min, max) || extras.includes(value)) return value;
     const alternatives = extras.length > 0 ? ` (or ${extras.join(', ')})` : '';
     return fail(`${label} must be a whole number from ${min} to ${max}${alternatives}.`);

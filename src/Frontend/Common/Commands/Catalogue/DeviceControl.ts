@@ -119,7 +119,7 @@ export const pages = [
         ),
         unconfirmed(
             ['SendUTCTimeSynchronization', 'UTC Time Synchronization', 'UTCTimeSynchronization'],
-            'Sets the clocks of devices from UTC; each adds its own offset. A typed time is taken as UTC.',
+            'Sets the clocks of devices from UTC; each takes off its own UTC_Offset, which is -60 in Central Europe. A typed time is taken as UTC.',
             [SHARED.DATE_TIME],
             setsClocks,
         ),

@@ -66,13 +66,14 @@ export const text = kind('text');
 export const code = kind('text', { mono: true });
 export const area = kind('textarea');
 export const secret = kind('password', optional);
-export const date = kind('date');
-export const time = kind('time');
-export const dateTime = kind('datetime');
+/** What a clock shows. As text, since a date or time control reads 07/01 and 6:00 by the computer's language. */
+export const date = kind('text', { mono: true, pattern: 'clockDate' }, example('YYYY-MM-DD'));
+export const time = kind('text', { mono: true, pattern: 'clockTime' }, example('HH:MM:SS'));
+export const dateTime = kind('text', { mono: true, pattern: 'clockDateTime' }, example('YYYY-MM-DD HH:MM:SS'));
 export const flag = kind('checkbox', preset(false));
 export const tick = kind('checkbox', preset(false), { keepCheckbox: true });
 export const select = kind('select');
-/** As text, since a date or time control can't hold the `*` that stands for any. */
+/** Of a value, where a * stands for any part, and month 13 for the odd ones. */
 export const datePattern = kind(
     'text',
     { mono: true, pattern: 'date' },

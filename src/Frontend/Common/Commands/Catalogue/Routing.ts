@@ -12,6 +12,7 @@ const bdtEntry = [
         'mask',
         'Broadcast mask',
         F.optional,
+        { pattern: 'subnetMask' },
         F.preset('255.255.255.255'),
         '255.255.255.255 sends to the BBMD itself, which nearly every site wants.',
     ),

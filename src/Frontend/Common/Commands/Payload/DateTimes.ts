@@ -3,6 +3,7 @@ import { twoDigits } from '../../../../Common/BACnetDateFormat';
 import { Capitalise } from '../../../../Common/TextTransforms';
 import { isRecord } from '../../../../Common/Unknown';
 import { ReadClock, wireDate, type ClockReading, type WireDate, type WireTime } from '../../../../Common/WireDateTime';
+import { DescribeClockDateProblem, DescribeClockTimeProblem } from '../../Validators/TypedValue';
 import type { CommandForm } from '../Conditions';
 import type { ActionConstant } from '../Definitions';
 import { BuildDirectParametersPayload } from './Direct';
@@ -11,34 +12,32 @@ import { Flags, ToNumberOrClean, Without, type Form } from './Values';
 export const GetCurrentBACnetDateTime = (utc = false): ClockReading => ReadClock(new Date(), utc);
 
 const textOf = (value: unknown) => String(value ?? '').trim();
-const partsOf = (value: unknown, separator: string) => textOf(value).split(separator).map(Number);
 
 export function WireTimeFromInput(text: unknown): WireTime | undefined {
-    const [, hour, minute, second = 0] = /^(\d\d):(\d\d)(?::(\d\d))?/.exec(textOf(text)) ?? [];
+    const [, hour, minute, second = 0] = /^(\d\d?):(\d\d)(?::(\d\d))?/.exec(textOf(text)) ?? [];
     return hour ? { hour: Number(hour), minute: Number(minute), second: Number(second) } : undefined;
 }
 
 /** Taken as it is written: the device's clock may show an hour that this computer's time zone skips. */
 export function WireDateTimeFromInput(text: unknown): (WireDate & WireTime) | undefined {
-    const [, year, month, day, rest] = /^(\d{4})-(\d\d)-(\d\d)[T ](.*)/.exec(textOf(text)) ?? [];
+    const [, year, month, day, rest] = /^(\d{4})-(\d\d?)-(\d\d?)(?:T|\s+)(.*)/.exec(textOf(text)) ?? [];
     const time = WireTimeFromInput(rest);
     return time && { ...wireDate(Number(year), Number(month), Number(day)), ...time };
 }
 
 export function BuildDateTimeFromInputs(form: Form, utc: boolean): CommandForm {
     if (form.useSystemTime) return { ...GetCurrentBACnetDateTime(utc) };
-    const [year, month, day] = partsOf(form.date, '-');
-    const [hour, minute, second] = partsOf(form.time, ':');
     return {
-        ...wireDate(year || 1900, month || 1, day || 1),
-        ...{ hour: hour || 0, minute: minute || 0, second: second || 0 },
+        ...WireDateTimeFromInput(`${textOf(form.date)} ${textOf(form.time)}`),
         hundredthSecond: ToNumberOrClean(form.hundredths) ?? 0,
     };
 }
 
+/** Also of a saved step, which no page has checked. */
 export function DescribeMissingTypedDateTime(form: Form): string {
-    const isTyped = /^\d{4}-\d\d?-\d\d?$/.test(textOf(form.date)) && /^\d\d?:\d\d(:\d\d)?$/.test(textOf(form.time));
-    return form.useSystemTime || isTyped ? '' : "Enter a date and a time, or tick Use this computer's clock.";
+    if (form.useSystemTime) return '';
+    if (!textOf(form.date) || !textOf(form.time)) return "Enter a date and a time, or tick Use this computer's clock.";
+    return DescribeClockDateProblem(textOf(form.date)) || DescribeClockTimeProblem(textOf(form.time));
 }
 
 export const BuildTimeSynchronizationPayload = (form: Form, utc: boolean): CommandForm => ({
@@ -90,7 +89,7 @@ export function EventTimeStampFields(stamp: ReportedStamp): CommandForm {
     return {
         ...(stamp.year === undefined
             ? { eventTimeStampForm: 'time', eventTimeStampTime: time }
-            : { eventTimeStampForm: 'dateTime', eventTimeStampDateTime: `${date}T${time}` }),
+            : { eventTimeStampForm: 'dateTime', eventTimeStampDateTime: `${date} ${time}` }),
         eventTimeStampHundredths: shown(stamp.hundredths, 0, 99),
         reportedEventTimeStamp: { ...stamp },
     };

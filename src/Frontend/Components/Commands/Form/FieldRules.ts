@@ -1,5 +1,5 @@
 import { computed, isReactive, type ComputedRef } from 'vue';
-import { CWIDTH_BOUNDS, IsFiniteNumber, IsPresent } from '../../../../Common/taskParameters';
+import { CWIDTH_BOUNDS, HasPoint, IsFiniteNumber, IsPresent } from '../../../../Common/taskParameters';
 import { isRecord } from '../../../../Common/Unknown';
 import {
     DescribeHexProblem,
@@ -11,12 +11,7 @@ import {
     type FieldDefinition,
     type ParameterSection,
 } from '../../../Common/Commands';
-import {
-    DescribeDateProblem,
-    DescribeTimeProblem,
-    DescribeTypedValueProblem,
-    DescribeYearProblem,
-} from '../../../Common/Validators/TypedValue';
+import { DescribeTypedValueProblem, PATTERN_PROBLEMS } from '../../../Common/Validators/TypedValue';
 import { ValidateIpAddress } from '../../../Common/Validators/ValidatorBACnetParameters';
 import { textOf } from '../../../Common/Wording/Words';
 import { FIELDS_LOCKED_BY_DEVICE_SELECTION, IsNowhere } from './Destination';
@@ -86,12 +81,12 @@ export function IsFieldMissing(field: FieldDefinition, state: PageState): boolea
 
 /** Blanks alone are no number, or they would go out as 0. */
 const numberIn = (value: unknown) => (IsFiniteNumber(value) ? Number(value) : NaN);
+const isWhole = (value: unknown) => Number.isInteger(numberIn(value)) && !HasPoint(value);
 
-/** What is wrong with a date, a time, or a value beside its datatype; `scope` is the form or the row that holds it. */
-function textProblem({ key, inputType, pattern }: FieldDefinition, scope: CommandForm): string {
+/** What is wrong with a text of a certain form, or a value beside its datatype; `scope` is the form or the row that holds it. */
+function textProblem({ key, pattern }: FieldDefinition, scope: CommandForm): string {
     const text = textOf(scope[key]);
-    if (pattern) return pattern === 'date' ? DescribeDateProblem(text) : DescribeTimeProblem(text);
-    if (inputType === 'date' || inputType === 'datetime') return DescribeYearProblem(text);
+    if (pattern) return PATTERN_PROBLEMS[pattern](text);
     return key === 'value' ? DescribeTypedValueProblem(scope.dataType, text.trim()) : '';
 }
 
@@ -105,7 +100,7 @@ function cellProblem(column: FieldDefinition, row: CommandForm): string {
     if (inputType !== 'number') return '';
     const number = numberIn(row[key]);
     if (Number.isNaN(number)) return 'must be a number';
-    if (!real && !Number.isInteger(number)) return 'must be a whole number';
+    if (!real && !isWhole(row[key])) return 'must be a whole number, without a point';
     if (min != null && number < min) return `min ${min}`;
     return max != null && number > max ? `max ${max}` : '';
 }
@@ -143,7 +138,7 @@ export function GetFieldValidationError(field: FieldDefinition, state: PageState
     if (inputType !== 'number' && min == null && max == null) return textProblem(field, state.form);
     const number = numberIn(value);
     if (Number.isNaN(number)) return 'Must be a number';
-    if (!real && !Number.isInteger(number)) return 'Must be a whole number';
+    if (!real && !isWhole(value)) return 'Must be a whole number, without a point';
     if (min != null && number < min) return `Min ${min}`;
     if (max != null && number > max) return `Max ${max}`;
     const width = cWidth && CWIDTH_BOUNDS[cWidth];

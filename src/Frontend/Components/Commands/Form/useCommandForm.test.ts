@@ -397,7 +397,19 @@ it.each([
 });
 
 it.each<[page: string, field: string, typed: unknown, problem: string]>([
-    ['DeleteObject', 'objectInstance', '1.5', 'Must be a whole number'],
+    ['DeleteObject', 'objectInstance', '1.5', 'Must be a whole number, without a point'],
+    ['DeleteObject', 'objectInstance', '10.000', 'Must be a whole number, without a point'],
+    ['RawUnconfirmedRequest', 'serviceBytesHex', '1 2 3 4', 'Whole bytes of hex only (0-9, A-F, two digits a byte)'],
+    [
+        'WriteBroadcastDistributionTable',
+        'entries',
+        [{ address: '10.20.0.5', mask: '24' }],
+        'Row 1: Broadcast mask is wrong. Must be a subnet mask like 255.255.255.0: ones, then zeros',
+    ],
+    ['TimeSynchronization', 'date', '2026-13-01', "Date doesn't exist: 2026-13-01"],
+    ['TimeSynchronization', 'date', '*-01-07', 'Date must be YYYY-MM-DD, as in 2026-09-16'],
+    ['UTCTimeSynchronization', 'time', '6:00 PM', 'Time must be HH:MM or HH:MM:SS, from 00:00 to 23:59:59'],
+    ['ReadRange', 'referenceDateTime', '07/01/2026 06:00', 'Date must be YYYY-MM-DD, as in 2026-09-16'],
     ['DeleteObject', 'connectionString', '10.0.0.5:0', 'Nothing can be sent to port 0. BACnet/IP devices most often have 47808.'],
     ['WriteTimerStateChangeValue', 'value', '21,5', 'Must be a number, with a point as in 21.5'],
     ['WriteDateTimeValue', 'date', '2026-13-40', 'Date has a year, month or day out of range: 2026-13-40'],

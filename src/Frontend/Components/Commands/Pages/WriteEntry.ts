@@ -4,7 +4,7 @@ import { EventNames } from '../../../bridge';
 import { DecimalText } from '../../../Common/Commands/Payload/Values';
 import { DescribeDateProblem, DescribeTimeProblem, DescribeTypedValueProblem } from '../../../Common/Validators/TypedValue';
 import { ValidatePriorityText, ValidateValueObjectInstanceText } from '../../../Common/Validators/CommandFieldLimits';
-import { IpAddressToOctets, IsIpAddressProperty, OctetsToIpAddress } from '../../../Common/Values/IpAddressOctets';
+import { NotationOf } from '../../../Common/Values/TypedOctets';
 import { textOf } from '../../../Common/Wording/Words';
 import { programInfo } from '../../../stores/ProgramInfo';
 import { IsTargetReady, NO_TARGET, ObjectTypeName, ToElement, type PropertyTarget } from './PropertyTarget';
@@ -45,8 +45,8 @@ export type WriteRow = WriteEntry & { valueLabel: string };
 
 const NOT_A_DATE = 'Date must be YYYY-MM-DD, with * for any part';
 
-export const IsIpAddressValue = (entry: WriteEntry): boolean =>
-    entry.dataType === DataType.OctetString && IsIpAddressProperty(entry.propertyIdentifier);
+export const NotationFor = ({ dataType, propertyIdentifier }: WriteEntry) =>
+    dataType === DataType.OctetString ? NotationOf(propertyIdentifier) : undefined;
 
 /** Odd or even months, and last, odd or even days: the stack's typed write has no text for them. */
 export const NeedsBrindorEncoding = ({ dataType, value }: WriteEntry): boolean =>
@@ -70,8 +70,8 @@ const VALUE_CHECKS: Partial<Record<string, (entry: WriteEntry) => string>> = {
 };
 
 function typedProblem(entry: WriteEntry): string {
-    if (IsIpAddressValue(entry))
-        return unless(IpAddressToOctets(entry.value), 'Must be an IP address like 192.168.1.10, or hex octets');
+    const notation = NotationFor(entry);
+    if (notation) return unless(notation.read(entry.value) !== null, notation.problem);
     if (entry.dataType === DataType.ObjectIdentifier || entry.dataType === DataType.DateTime) return '';
     return DescribeTypedValueProblem(entry.dataType, ToRow(entry).value, Number.MAX_SAFE_INTEGER);
 }
@@ -95,8 +95,11 @@ function valueOf(entry: WriteEntry): [sent: string, label?: string] {
     if (dataType === DataType.DateTime) return ['', `${date.trim()} ${time.trim()}`];
     if (dataType === DataType.ObjectIdentifier) return [`${type},${instance}`, `${ObjectTypeName(type)} (${instance})`];
     if (dataType === DataType.Real || dataType === DataType.Double) return [DecimalText(value)];
-    const octets = IsIpAddressValue(entry) && IpAddressToOctets(value);
-    return octets ? [octets, `${OctetsToIpAddress(octets)} (0x${octets})`] : [value];
+    const notation = NotationFor(entry);
+    const octets = notation?.read(value);
+    if (!notation || octets == null) return [value];
+    const [sent, written] = [`0x${octets}`, notation.write(octets)];
+    return [sent, written === octets ? sent : `${written} (${sent})`];
 }
 
 export function ToRow(entry: WriteEntry): WriteRow {
@@ -115,7 +118,7 @@ export function PrefilledEntry(prefill: Record<string, unknown> = {}): WriteEntr
         [entry.valueObjectType = '', entry.valueObjectInstance = ''] = entry.value.split(/[,:]/).map(part => part.trim());
     const [, date, time] = /^(\S+)\s+(.+)$/.exec(entry.value.trim()) ?? [];
     if (entry.dataType === DataType.DateTime && date && time) Object.assign(entry, { date, time });
-    if (IsIpAddressValue(entry)) entry.value = OctetsToIpAddress(entry.value);
+    entry.value = NotationFor(entry)?.write(entry.value) ?? entry.value;
     return entry;
 }
 

@@ -140,7 +140,7 @@ const OF_DATATYPE: Partial<Record<number, Wording>> = {
 };
 
 function wordingOf({ key, pattern, inputType }: FieldDefinition, { dataType, algorithm }: CommandForm): Wording | undefined {
-    if (pattern) return pattern;
+    if (pattern === 'date' || pattern === 'time') return pattern;
     if (key === 'value') return OF_DATATYPE[Number(dataType)];
     if (key === 'bitmask' || (key === 'alarmValues' && algorithm === 'change-of-bitstring')) return 'bits';
     return inputType === 'number' ? 'number' : undefined;

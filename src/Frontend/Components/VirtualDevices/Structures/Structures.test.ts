@@ -61,6 +61,7 @@ it('hands on a limit or delay that is no number, to be refused', () => {
         timeDelay: '5s',
         outOfRange: { highLimit: 30, lowLimit: '', deadband: 0 },
     });
+    expect(ToIntrinsic({ ...form, timeDelay: '10.000' }, 'out-of-range')).toMatchObject({ timeDelay: '10.000' });
 });
 
 describe('a schedule', () => {
