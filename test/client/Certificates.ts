@@ -5,12 +5,16 @@ import type { ScCertificateProgressMessage } from '../../src/Common/Records/ScCe
 import { ContentOf, type CertificateAuthority, type DeviceDescription } from '../site';
 import { StartTestClient } from '.';
 
+type Client = Awaited<ReturnType<typeof StartTestClient>>;
+
 /** A client beside a controller with a BACnet/SC port, and its user's hands. What authorities sign for it lies in `folder`. */
-export async function VisitController(description: DeviceDescription, folder: string) {
+export const VisitController = async (description: DeviceDescription, folder: string) =>
+    HandsOnController(await StartTestClient([description]), description.instance, folder);
+
+export function HandsOnController(client: Client, instance: number, folder: string) {
     const at = (name: string) => join(folder, name);
-    const client = await StartTestClient([description]);
-    const networkKey = client.keyOf(description.instance);
-    const device = client.site.device(description.instance);
+    const networkKey = client.keyOf(instance);
+    const device = client.site.device(instance);
     const messages = () => client.sent(Names.EVENT_BROKER_SC_CERTIFICATE_PROGRESS);
     const last = () => messages().at(-1) as ScCertificateProgressMessage;
     let asked = 0;
@@ -22,7 +26,7 @@ export async function VisitController(description: DeviceDescription, folder: st
             PROVIDE: Names.EVENT_BACNET_CLIENT_PROVIDE_SC_CERTIFICATE_SIGNATURE,
             CANCEL: Names.EVENT_BACNET_CLIENT_CANCEL_SC_CERTIFICATE_PROCEDURE,
         }[kind];
-        const requestId = `request-${++asked}`;
+        const requestId = `request-${instance}-${++asked}`;
         const usual = { targetNetworkPortInstance: 1, reinitializedStateOfDevice: 7, password: 'geheim' };
         client.push(action, {
             ...{ networkKey, ...(kind === 'START' ? usual : { procedureId: last().procedureId }) },

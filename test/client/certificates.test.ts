@@ -41,7 +41,7 @@ it('takes a controller that keeps PEM to another authority, which hands out DER'
     const newIssuerCertificatePath = inDer(newAuthority.certificate, at('new.cer'));
     await ask('START', { procedure: 'addIssuer', currentIssuerCertificatePath, newIssuerCertificatePath });
     await client.run(3000);
-    expect(last()).toMatchObject({ status: 'succeeded', requestId: 'request-1', stepName: 'Reinitialize the device' });
+    expect(last()).toMatchObject({ status: 'succeeded', requestId: 'request-7-1', stepName: 'Reinitialize the device' });
     expect(contentOf(4)).toBe(readFileSync(newAuthority.certificate, 'utf8'));
 
     await ask('START', { procedure: 'replaceOperational', generateNewKeyPair: false });
@@ -308,6 +308,27 @@ it.each([
     };
     await renew(visited);
     expect(last().status).toBe('succeeded');
+});
+
+describe('a certificate that was signed for days', () => {
+    it.each<[string, change: Record<string, number | boolean>, reason?: string]>([
+        ['is written', {}],
+        ['is refused where another tool has made a new key pair', { command: 8 }, 'it is for another key'],
+        ['is refused where the device has become a hub', { 'sc-hub-function-enable': true }, 'This device is a hub'],
+    ])('%s', async (_, change, reason) => {
+        const { client, device, request, ask, last, contentOf } = await visit();
+        const before = contentOf(1);
+        await request();
+        oldAuthority.sign(at('replace.csr'), at('late.pem'), { extensions: ['extendedKeyUsage=clientAuth'] });
+        await client.run(100_000);
+        for (const [property, value] of Object.entries(change)) device.object('network-port 1').set(property, value);
+        await client.run(3000);
+        expect(await ask('PROVIDE', { signedCertificatePath: at('late.pem') })).toBeUndefined();
+        await client.run(3000);
+        expect(last().status).toBe(reason ? 'waiting-for-signature' : 'succeeded');
+        expect(last().reason ?? '').toContain(reason ?? '');
+        expect(contentOf(1)).toBe(reason ? before : readFileSync(at('late.pem'), 'utf8'));
+    });
 });
 
 it('leaves no file half written, whenever it is cancelled', async () => {

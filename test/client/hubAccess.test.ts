@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { beforeAll, describe, expect, it } from 'vitest';
 import { CertificateAuthority, ContentOf, PlayedFile, Refusal, SecureController, type PlayedDevice } from '../site';
 import { openssl, type KeyAlgorithm } from '../site/CertificateAuthority';
-import { VisitController } from './Certificates';
+import { StartTestClient } from '.';
+import { HandsOnController, VisitController } from './Certificates';
 
 type Form = 'PEM' | 'DER';
 const [OPERATIONAL, REQUEST, ISSUER, SPARE_ISSUER] = [1, 2, 3, 4] as const;
@@ -62,17 +63,27 @@ interface Hub {
     authority?: CertificateAuthority;
 }
 
-/** As its hub and the device itself judge what that holds now. */
-function joins(device: PlayedDevice, form: Form, { authority = root, trusts = [authority.certificate] }: Hub = {}): boolean {
+/** What a device would show, and whom it trusts. It shows nothing without the key for it. */
+function heldBy(device: PlayedDevice, form: Form = 'PEM') {
     const own = certificatesIn(read(device, OPERATIONAL), form);
-    const issuers = [ISSUER, SPARE_ISSUER].flatMap(file => certificatesIn(read(device, file), form));
     const hasKey = device.traits.securePort!.keys.some(
         key => own[0] && new X509Certificate(own[0]).checkPrivateKey(createPrivateKey(readFileSync(key))),
     );
-    const isAdmitted = verifies(own, trusts.map(textOf), 'sslclient');
+    return {
+        own: hasKey ? own : [],
+        trusts: [ISSUER, SPARE_ISSUER].flatMap(file => certificatesIn(read(device, file), form)),
+    };
+}
+
+type Held = ReturnType<typeof heldBy>;
+const areConnected = (node: Held, hub: Held) =>
+    verifies(node.own, hub.trusts, 'sslclient') && verifies(hub.own, node.trusts, 'sslserver');
+
+/** As its hub and the device itself judge what that holds now. */
+function joins(device: PlayedDevice, form: Form, { authority = root, trusts = [authority.certificate] }: Hub = {}): boolean {
     const hub = hubs.get(authority) ?? textOf(authority.issue('hub').certificate);
     hubs.set(authority, hub);
-    return hasKey && isAdmitted && verifies([hub], issuers, 'sslserver');
+    return areConnected(heldBy(device, form), { own: [hub], trusts: trusts.map(textOf) });
 }
 
 interface Wish {
@@ -85,11 +96,17 @@ interface Wish {
 
 /** A controller that trusts the root alone. */
 async function visit({ authority = root, algorithm, form = 'PEM', isNew }: Wish = {}) {
-    const visited = await VisitController(SecureController(7, authority, {}, algorithm), folder);
-    const { client, device, ask, last, request } = visited;
+    const visited = handsOn(await VisitController(SecureController(7, authority, {}, algorithm), folder));
+    const { device } = visited;
     put(device, ISSUER, readFileSync(root.certificate));
     if (form === 'DER') for (const file of [OPERATIONAL, ISSUER]) put(device, file, new X509Certificate(read(device, file)).raw);
     if (isNew) put(device, OPERATIONAL, Buffer.alloc(0));
+    return visited;
+}
+
+/** Each change answers how its procedure has ended. */
+function handsOn(visited: ReturnType<typeof HandsOnController>) {
+    const { client, device, ask, last, request } = visited;
     const files = () => [OPERATIONAL, REQUEST, ISSUER, SPARE_ISSUER].map(file => read(device, file).toString('latin1'));
 
     async function end() {
@@ -398,4 +415,136 @@ it('loses none of several new issuers on a device that has room for one', async 
     writeFileSync(at('bundle.pem'), [next, issuing].map(({ certificate }) => textOf(certificate)).join(''));
     const refusal = { status: 'failed', reason: expect.stringContaining('Choose a file with one') };
     expect([await add(root.certificate, at('bundle.pem')), files()]).toEqual([expect.objectContaining(refusal), before]);
+});
+
+describe('a site with two hubs among its devices', () => {
+    const [PRIMARY, FAILOVER, CONTROLLER] = [1, 2, 7] as const;
+    const FOR_CLIENTS = { extensions: ['extendedKeyUsage=clientAuth'] };
+    const FOR_BOTH = { extensions: ['extendedKeyUsage=clientAuth,serverAuth'] };
+
+    async function visitSite() {
+        const instances = [PRIMARY, FAILOVER, CONTROLLER];
+        const client = await StartTestClient(instances.map(instance => SecureController(instance, root)));
+        const all = instances.map(instance => handsOn(HandsOnController(client, instance, folder)));
+        const hubs = all.slice(0, 2).map(({ device }) => device);
+        for (const hub of hubs) hub.object('network-port 1').set('sc-hub-function-enable', true);
+        /** The devices that one of the hubs is out of reach for. */
+        const off = () =>
+            all
+                .filter(({ device }) => !hubs.every(hub => areConnected(heldBy(device), heldBy(hub))))
+                .map(({ device }) => device.instance);
+        const [primary, failover, controller] = all as [Hands, Hands, Hands];
+        return { primary, failover, controller, off };
+    }
+    type Hands = ReturnType<typeof handsOn>;
+
+    it('loses none when their certificates are renewed', async () => {
+        const { primary, failover, controller, off } = await visitSite();
+        for (const hub of [primary, failover]) {
+            expect(await hub.replace(by(root, FOR_CLIENTS))).toContain('signed for client and server authentication');
+            await hub.ask('CANCEL');
+            expect([await hub.replace(by(root, FOR_BOTH), true), hub.last().reason, off()]).toEqual(['succeeded', undefined, []]);
+        }
+        expect([await controller.replace(by(root, FOR_CLIENTS)), controller.last().reason]).toEqual(['succeeded', undefined]);
+        expect(off()).toEqual([]);
+    });
+
+    it('loses none on its way to another authority: issuers, certificates with the hubs last, old issuers away', async () => {
+        const { primary, failover, controller, off } = await visitSite();
+        const all = [primary, failover, controller];
+        const changes: [Hands[], (each: Hands) => Promise<unknown>][] = [
+            [all, each => each.add(root.certificate, next.certificate)],
+            [all.toReversed(), each => each.replace(by(next, FOR_BOTH))],
+            [all.toReversed(), each => each.remove(next.certificate)],
+        ];
+        for (const [hands, change] of changes)
+            for (const each of hands) {
+                await change(each);
+                expect([each.last().status, off()]).toEqual(['succeeded', []]);
+            }
+    });
+
+    type Site = Awaited<ReturnType<typeof visitSite>>;
+    const [toNext, toRoot] = [() => by(next, FOR_BOTH), () => by(root, FOR_BOTH)];
+    const addNext = (...hands: Hands[]) => inTurn(hands, each => each.add(root.certificate, next.certificate));
+    async function inTurn(hands: Hands[], change: (each: Hands) => Promise<unknown>) {
+        for (const each of hands) await change(each);
+    }
+
+    it.each<{ mistake: string; make(site: Site): Promise<Hands>; lost: number[]; advice: string; follow(site: Site): unknown }>([
+        {
+            mistake: 'a certificate from an authority that the hubs don’t trust',
+            async make({ controller }) {
+                await addNext(controller);
+                const refuse = () => {
+                    throw new Refusal('security', 'password-failure');
+                };
+                controller.device.traits.before = ({ service }) => void (service === 'reinitializeDevice' && refuse());
+                expect(await controller.replace(toNext())).toBe('failed');
+                expect(controller.last().doubt).toContain('If the device stays away');
+                controller.device.traits.before = undefined;
+                expect(await controller.replace(() => textOf(at('signed.pem')))).toBe('succeeded');
+                return controller;
+            },
+            lost: [CONTROLLER],
+            advice: "If the device stays away, its hub doesn't trust the new authority yet (CN=Next CA): add that one to the hub as an issuer.",
+            follow: ({ primary, failover }) => addNext(primary, failover),
+        },
+        {
+            mistake: 'a hub’s certificate from an authority that the others don’t trust',
+            async make({ primary }) {
+                await addNext(primary);
+                expect(await primary.replace(toNext())).toBe('succeeded');
+                return primary;
+            },
+            lost: [PRIMARY, FAILOVER, CONTROLLER],
+            advice: "To join this hub, this computer now needs the certificate of its new authority too (CN=Next CA): choose it under Connect. If other devices stay away, they don't trust that authority yet: have the old one sign the hub's request again.",
+            follow: ({ primary }) => primary.replace(toRoot()),
+        },
+        {
+            mistake: 'an issuer that a hub loses too early',
+            async make({ primary, failover, controller }) {
+                await addNext(primary, failover, controller);
+                await inTurn([failover, primary], each => each.replace(toNext()));
+                expect(await primary.remove(next.certificate)).toMatchObject({ status: 'succeeded' });
+                return primary;
+            },
+            lost: [CONTROLLER],
+            advice: 'From now on this hub refuses devices whose certificate comes from the issuer that is removed (CN=Root CA). If one stays away, add that issuer again.',
+            follow: ({ primary }) => primary.add(next.certificate, root.certificate),
+        },
+    ])('gets everyone back after $mistake, by what is said at the end', async ({ make, lost, advice, follow }) => {
+        const site = await visitSite();
+        const { last } = await make(site);
+        expect([site.off(), last().reason]).toEqual([lost, advice]);
+        await follow(site);
+        expect(site.off()).toEqual([]);
+    });
+});
+
+it.each<[string, port: Record<string, boolean | Refusal>, purposes: string, doubt: string]>([
+    ['any purpose', {}, 'anyExtendedKeyUsage', 'for any purpose, which many devices refuse'],
+    [
+        'clients and any purpose, on a hub',
+        { 'sc-hub-function-enable': true },
+        'clientAuth,anyExtendedKeyUsage',
+        'for any purpose',
+    ],
+    [
+        'clients, on a device that may be a hub',
+        { 'sc-hub-function-enable': new Refusal('property', 'read-access-denied') },
+        'clientAuth',
+        "it isn't known whether the device is a hub",
+    ],
+    [
+        'clients, on a device that others dial too',
+        { 'sc-hub-function-enable': false, 'sc-direct-connect-accept-enable': true },
+        'clientAuth',
+        "other devices can't connect to this one directly",
+    ],
+])('takes a certificate for %s, and says what may come of it', async (_, port, purposes, doubt) => {
+    const { device, replace, last } = await visit();
+    for (const [property, value] of Object.entries(port)) device.object('network-port 1').set(property, value);
+    expect(await replace(by(root, { extensions: [`extendedKeyUsage=${purposes}`] }))).toBe('succeeded');
+    expect(last().reason).toContain(doubt);
 });

@@ -49,6 +49,15 @@ export interface HubCertificates extends Identity {
     authority: string;
 }
 
+/** What it shows to its nodes, and whom it trusts. */
+type Held = HubCertificates | Pick<SecureContextOptions, 'key' | 'cert' | 'ca'>;
+
+function contextOf(held: Held): SecureContextOptions {
+    if (!('authority' in held)) return held;
+    const [key, cert, ca] = [held.key, held.certificate, held.authority].map(path => readFileSync(path));
+    return { key, cert, ca };
+}
+
 interface Node {
     socket: WebSocket;
     address: Buffer;
@@ -81,7 +90,7 @@ export class PlayedHub {
 
     constructor(
         private readonly place: HubPlace,
-        private certificates: HubCertificates,
+        private certificates: Held,
     ) {}
 
     /** Switches it on, with other certificates where they are given. */
@@ -93,9 +102,8 @@ export class PlayedHub {
             perMessageDeflate: false,
             handleProtocols: () => !this.traits.withoutSubprotocol && SUBPROTOCOL,
         });
-        const { key, certificate, authority } = certificates;
         const https = createHttpsServer({
-            ...{ key: readFileSync(key), cert: readFileSync(certificate), ca: readFileSync(authority) },
+            ...contextOf(certificates),
             ...{ requestCert: true, rejectUnauthorized: true, minVersion: 'TLSv1.2' },
         });
         https.on('tlsClientError', () => undefined); // whom it doesn't trust

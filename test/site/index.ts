@@ -11,5 +11,5 @@ export { Restorable } from './services/Backup';
 export { NotifyRestart, SubscriptionsOf } from './services/Cov';
 export { ContentOf, PlayedFile, Scrambled } from './services/Files';
 export { AwaitsAcknowledgement, RaiseEvent } from './services/Alarms';
-export { CredentialsOf, SecureController } from './services/SecurePort';
+export { CredentialsOf, PutHubOn, SecureController } from './services/SecurePort';
 export { RecordValue } from './services/ReadRange';

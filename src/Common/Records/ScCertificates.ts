@@ -23,7 +23,7 @@ const REQUEST_STEP = 4;
 export const SIGN_STEP = 5;
 export const CLEAR_STEP = 6;
 export const WRITE_STEP = 7;
-const REINITIALIZE_STEP = 8;
+export const REINITIALIZE_STEP = 8;
 export const ScCertificateStepName = (step: number): string => STEP_NAMES[step - 1] ?? `Step ${step}`;
 
 /**
@@ -78,6 +78,8 @@ export interface ScCertificateProgressMessage {
     errorClass?: number;
     errorCode?: number;
     reason?: string;
+    /** What may come of the change that the device holds all the same. */
+    doubt?: string;
     /** The device's signing request, as text where it is text. */
     csrText?: string;
     csrBase64?: string;

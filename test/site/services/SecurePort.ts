@@ -1,6 +1,7 @@
 import { createPrivateKey, X509Certificate } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import type { CertificateAuthority, KeyAlgorithm } from '../CertificateAuthority';
+import type { PlayedHub } from '../PlayedHub';
 import type { DeviceDescription, DeviceTraits, PlayedDevice } from '../PlayedDevice';
 import type { SiteService } from '../Service';
 import { propertyNumber } from '../Values';
@@ -17,6 +18,8 @@ const FILES = { operational: 1, request: 2, issuers: [3, 4] };
 const COMMAND = propertyNumber('command');
 const GENERATE_CSR_FILE = 8;
 const GENERATION_MS = 1200;
+const RESTART_MS = 500;
+const PORT = 'network-port 1';
 
 const contentOf = (device: PlayedDevice, file: number) => ContentOf(device.object(`file ${file}`)) as Buffer;
 
@@ -40,7 +43,7 @@ export function SecureController(
     const { certificate, key } = authority.issue(`device ${instance} 0`, { ...(algorithm && { algorithm }) });
     const contents = [certificate, certificate.replace(/pem$/, 'csr'), authority.certificate].map(path => readFileSync(path));
     const port = {
-        id: 'network-port 1',
+        id: PORT,
         properties: {
             'network-type': 'secure-connect',
             command: 'idle',
@@ -64,6 +67,31 @@ export function CredentialsOf(device: PlayedDevice) {
     const key = keys.find(each => new X509Certificate(cert).checkPrivateKey(createPrivateKey(each)));
     const ca = FILES.issuers.map(file => contentOf(device, file)).filter(({ length }) => length > 0);
     return { cert, ca, key };
+}
+
+/**
+ * Makes that device the hub: it shows what its port holds, and takes a change up when it is reinitialized. From then on the site's
+ * devices with such a port are silent unless it admits them.
+ */
+export async function PutHubOn(device: PlayedDevice, hub: PlayedHub): Promise<void> {
+    const others = device.site.devices.filter(({ traits }) => traits.securePort).filter(each => each !== device);
+    const join = async (other: PlayedDevice) => {
+        other.traits.silent = true;
+        other.traits.silent = !(await hub.admits(CredentialsOf(other)));
+    };
+    const start = async () => {
+        hub.die();
+        await hub.start(CredentialsOf(device));
+        await Promise.all(others.map(join));
+    };
+    device.object(PORT).set('sc-hub-function-enable', true);
+    device.on('restart', () => {
+        for (const { traits } of others) traits.silent = true;
+        // Its acknowledgement gets out before.
+        device.site.after(RESTART_MS, () => void start());
+    });
+    for (const other of others) other.on('restart', () => void join(other));
+    await start();
 }
 
 export default {

@@ -7,6 +7,7 @@ import {
     CLEAR_STEP,
     DescribeCertificateFileLeft,
     MAX_NETWORK_PORT_INSTANCE,
+    REINITIALIZE_STEP,
     ScCertificateStepName,
     SIGN_STEP,
     WRITE_STEP,
@@ -67,6 +68,8 @@ interface Run extends Pick<
     lastStepDone: number;
     /** Once the device has handed it out. */
     request?: SigningRequest;
+    /** What the user has chosen for it. */
+    signed?: Buffer;
     /** Why its change would take the device off its hub. */
     refusal?: string;
     /** What isn't known of its change, or ''. Its end tells it again, to a user who was elsewhere. */
@@ -119,14 +122,7 @@ export class CertificateProcedures {
         refusable(() => {
             const run = this.running.get(Number(parameters.procedureId));
             if (!run) return Stop("That procedure isn't waiting for a signature any more.");
-            const given = ReadCertificateToWrite(parameters.signedCertificatePath, 'signed certificate');
-            const { octets, doubt } = run.request ? ApproveSigned(given, run.request) : { octets: given, doubt: '' };
-            const { stack } = this.context();
-            if (stack.SCCertificateProvideSignedCertificate(run.procedureId, ...Counted(octets)) !== true)
-                Stop("The stack didn't accept the signed certificate; the procedure may have been cancelled.");
-            run.doubt = doubt;
-            this.publish(run, { status: 'running', ...stepFields(SIGN_STEP), ...doubtOf(run) });
-            log(run, `signed certificate provided (${octets.length} octets).`);
+            this.provide(run, ReadCertificateToWrite(parameters.signedCertificatePath, 'signed certificate'));
         });
 
     readonly Cancel = ({ parameters }: Task): SendOutcome =>
@@ -150,6 +146,16 @@ export class CertificateProcedures {
 
     /** Cancels all at once. Those that write a certificate just now fail as soon as the protocol layer leaves the network. */
     readonly Abandon = (why: string): void => [...this.running.values()].forEach(run => this.cancel(run, why));
+
+    private provide(run: Run, signed: Buffer): void {
+        const { octets, doubt } = run.request ? ApproveSigned(signed, run.request) : { octets: signed, doubt: '' };
+        const { stack } = this.context();
+        if (stack.SCCertificateProvideSignedCertificate(run.procedureId, ...Counted(octets)) !== true)
+            Stop("The stack didn't accept the signed certificate; the procedure may have been cancelled.");
+        Object.assign(run, { signed, doubt });
+        this.publish(run, { status: 'running', ...stepFields(SIGN_STEP), ...doubtOf(run) });
+        log(run, `signed certificate provided (${octets.length} octets).`);
+    }
 
     /** False when it goes on, for now or to its end. */
     private cancel(run: Run, why?: string): boolean {
@@ -220,7 +226,8 @@ export class CertificateProcedures {
                 errorClass === CHANGE_DISAPPROVED && run.refusal
                     ? run.refusal
                     : describeFailure(run.procedure, step, errorClass, errorCode);
-            this.finish(run, endedEarly(run, { status: 'failed', ...fields, errorClass, errorCode, reason }));
+            const doubt = step === REINITIALIZE_STEP && run.doubt ? { doubt: run.doubt } : {};
+            this.finish(run, endedEarly(run, { status: 'failed', ...fields, errorClass, errorCode, reason, ...doubt }));
         }
     };
 
@@ -230,6 +237,10 @@ export class CertificateProcedures {
         try {
             const octets = Buffer.from(request.subarray(0, length));
             run.request = { octets, ...held };
+            // Given after a long wait, it is asked for again: the device may have changed.
+            const { signed } = run;
+            const again = signed && refusable(() => this.provide(run, signed));
+            if (again?.ok) return;
             const text = octets.toString('utf8');
             this.publish(run, {
                 status: 'waiting-for-signature',
@@ -237,6 +248,7 @@ export class CertificateProcedures {
                 ...(/^[\t\n\r\x20-\x7e]*$/.test(text) && { csrText: text }),
                 csrBase64: octets.toString('base64'),
                 ...(!IssuersOf(held) && { isIssuerUnknown: true }),
+                ...(again && { reason: again.reason }),
             });
             log(run, `the device's CSR (${length} octets) is waiting to be signed.`);
         } catch (error) {

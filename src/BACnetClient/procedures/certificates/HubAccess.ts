@@ -7,8 +7,9 @@ import { AuthorityKeyOf, HasOldSignature, KeyUsageOf } from './Extensions';
 
 /*
  * Before a certificate file of a device changes, this looks at what the device would then hold. What would surely keep it from its
- * hub is refused, with what to do instead. Where that can't be known the change goes on, and says so. Right certificates come in
- * many ways: nothing is refused that some hub may take.
+ * hub, or others from it where it is a hub itself, is refused, with what to do instead. Where that can't be known the change goes
+ * on, and says so: whom others trust is known to nobody here. Right certificates come in many ways: nothing is refused that some
+ * hub may take.
  */
 
 /** What is to be written, and a sentence of what isn't known, or ''. */
@@ -17,7 +18,7 @@ export interface Approved {
     doubt: string;
 }
 
-/** What a device wants signed, and the certificates that it has now. */
+/** What a device wants signed, and what it has now. */
 export interface SigningRequest extends HeldCertificates {
     octets: Buffer;
 }
@@ -25,11 +26,11 @@ export interface SigningRequest extends HeldCertificates {
 /** Between the clocks of the authority, the device and this computer. */
 const CLOCK_DIFFERENCE_MS = 300_000;
 const CLOCK = "by this computer's clock. If that is right, choose one that is valid now.";
-/** Client authentication, and any. */
-const CLIENT_PURPOSES = ['1.3.6.1.5.5.7.3.2', '2.5.29.37.0'];
-/** Digital signature, and key agreement. */
-const CLIENT_KEY_USAGES = 0x88;
+const PURPOSES = { clients: '1.3.6.1.5.5.7.3.2', servers: '1.3.6.1.5.5.7.3.1', any: '2.5.29.37.0' };
+/** Digital signature, and key agreement: either is enough on both sides. */
+const KEY_USAGES = 0x88;
 const DER_SEQUENCE = 0x30;
+const SIGN_FOR_BOTH = 'Have the same request signed for client and server authentication';
 
 const hasExpired = ({ validTo }: X509Certificate) => Date.parse(validTo) < Date.now();
 const isEarly = ({ validFrom }: X509Certificate) => Date.parse(validFrom) > Date.now() + CLOCK_DIFFERENCE_MS;
@@ -40,15 +41,27 @@ export function RefuseExpired(certificate: X509Certificate, label: string): void
     if (hasExpired(certificate)) Stop(`The ${label} expired on ${certificate.validTo}, ${CLOCK}`);
 }
 
-/** One that names no purposes is for all. */
-function isForClients(certificate: X509Certificate): boolean {
+/** One that names no purposes is for all. Undefined where it only names any, which some take and others don't. */
+function isFor(peers: 'clients' | 'servers', certificate: X509Certificate): boolean | undefined {
+    if (((KeyUsageOf(certificate) ?? KEY_USAGES) & KEY_USAGES) === 0) return false;
     const purposes = certificate.keyUsage as string[] | undefined;
-    const usages = KeyUsageOf(certificate) ?? CLIENT_KEY_USAGES;
-    return (!purposes || CLIENT_PURPOSES.some(purpose => purposes.includes(purpose))) && (usages & CLIENT_KEY_USAGES) > 0;
+    return !purposes || purposes.includes(PURPOSES[peers]) || (purposes.includes(PURPOSES.any) ? undefined : false);
 }
 
 /** Authorities don't always write a name in the same way. A backslash marks a blank at an end. */
 const plain = (name: string | undefined) => (name ?? '').toLowerCase().replace(/[ \\]/g, '');
+
+/** Every device dials its hub. Some are also dialled by others: hubs, and those that accept direct connections. */
+function doubtOfPurpose(certificate: X509Certificate, { isHub, acceptsDirectConnections }: HeldCertificates): string {
+    const [isForClients, isForServers] = [isFor('clients', certificate), isFor('servers', certificate)];
+    const isDialled = isHub !== false || acceptsDirectConnections;
+    if (isForClients === undefined || (isDialled && isForServers === undefined))
+        return 'The certificate is for any purpose, which many devices refuse. If one stays away, have the same request signed for client and server authentication.';
+    if (isForServers || !isDialled) return '';
+    return isHub === undefined
+        ? "The certificate isn't for servers, and it isn't known whether the device is a hub. If others stay away from it, have the same request signed for client and server authentication."
+        : "The certificate isn't for servers, so other devices can't connect to this one directly: their messages go through the hub.";
+}
 
 /** By name and signature alone: one that was renewed with the same key has signed what it signed before. */
 function isFrom(certificate: X509Certificate, issuer: X509Certificate): boolean {
@@ -115,6 +128,21 @@ function suitsHubOf(present: X509Certificate[] | undefined, certificates: X509Ce
     return found.every(same => same.includes(true)) || undefined;
 }
 
+/** Of the issuers that the device trusts those that the certificates come from, or else the one that the first names. */
+function issuerNameOf(certificates: X509Certificate[], issuers: X509Certificate[] = []): string {
+    return namesOf(issuers.filter(issuer => leadsTo(certificates, [issuer]))) || flattened(certificates[0]?.issuer ?? '');
+}
+
+/**
+ * Whether others may not trust the new certificate yet. Where a run that failed at its end has left the same one on the device, the
+ * one before isn't known: then it counts that the device trusts another authority too.
+ */
+function hasChangedAuthority(present: X509Certificate[] = [], then: X509Certificate[], issuers: X509Certificate[] = []): boolean {
+    const [before] = present;
+    if (before && then[0]?.raw.equals(before.raw)) return issuers.some(issuer => !leadsTo(then, [issuer]));
+    return before !== undefined && suitsHubOf(present, then) === false;
+}
+
 /** The first of the device's files that holds anything tells whether it keeps DER. Undefined where none does. */
 const keepsDer = (files: readonly (Uint8Array | undefined)[]): boolean | undefined =>
     files.map(file => (file && IsPem(file) ? false : file?.[0] === DER_SEQUENCE || undefined)).find(isDer => isDer !== undefined);
@@ -139,9 +167,14 @@ export function ApproveSigned(octets: Uint8Array, request: SigningRequest): Appr
         );
     RefuseExpired(own, 'signed certificate');
     if (isEarly(own)) Stop(`The signed certificate only begins on ${own.validFrom}, ${CLOCK}`);
-    if (!isForClients(own))
+    const { isHub } = request;
+    if (isFor('clients', own) === false)
         Stop(
-            "This certificate isn't for clients, so the hub would refuse the device. Have the same request signed for client authentication too, with the key usage digital signature.",
+            `This certificate isn't for clients, so the hub would refuse the device. ${SIGN_FOR_BOTH}, with the key usage digital signature.`,
+        );
+    if (isHub && isFor('servers', own) === false)
+        Stop(
+            `This device is a hub, and the certificate isn't for servers, so all other devices would refuse it. ${SIGN_FOR_BOTH}.`,
         );
 
     const issuers = IssuersOf(request);
@@ -153,20 +186,36 @@ export function ApproveSigned(octets: Uint8Array, request: SigningRequest): Appr
     const whole = [...new Set([own, ...leading, ...path])];
     if (issuers && !leadsTo(whole, issuers) && !(suitsHubOf(present, whole) ?? !leadsTo(present ?? [], issuers)))
         Stop(
-            `This certificate leads to no issuer that the device trusts (${namesOf(issuers)}). Choose one that does, in one file with the valid certificates of any authorities between. For a new authority, cancel, and add its issuer first.`,
+            `This certificate leads to no issuer that the device trusts (${namesOf(issuers)}). Choose one that does, in one file with the valid certificates of any authorities between. For a new authority, cancel, and add its issuer first: to the hub, then to every device.`,
         );
 
     const written = inFormOf([request.operational, ...(request.issuers ?? []), request.octets, octets], whole);
     const then = ReadCertificates(written);
     const isSure = !issuers || leadsTo(then, issuers) || suitsHubOf(present, then);
+    const authority = issuerNameOf(then, issuers);
     const doubts = [
         !key && "The device's signing request couldn't be read, so it isn't known whether the certificate is for its key.",
         !isSure &&
-            `The device won't hold the certificate of its new issuer (${flattened(own.issuer)}), and it isn't known whether its hub does.`,
+            `The device won't hold the certificate of its new issuer (${flattened(own.issuer)}), and it isn't known whether ${isHub ? 'other devices do' : 'its hub does'}.`,
+        isSure &&
+            hasChangedAuthority(present, then, issuers) &&
+            (isHub
+                ? `To join this hub, this computer now needs the certificate of its new authority too (${authority}): choose it under Connect. If other devices stay away, they don't trust that authority yet: have the old one sign the hub's request again.`
+                : `If the device stays away, its hub doesn't trust the new authority yet (${authority}): add that one to the hub as an issuer.`),
+        doubtOfPurpose(own, request),
         HasOldSignature(own) &&
             "The certificate is signed with MD5 or SHA-1, which many hubs refuse. If the device doesn't come back, have its request signed with SHA-256.",
     ];
     return { octets: written, doubt: doubts.filter(Boolean).join(' ') };
+}
+
+/** A hub refuses those of other devices that come from an issuer it no longer trusts. */
+function doubtOfOthers(gone: string, lost: Uint8Array, kept: Uint8Array[]): string {
+    const trusted = kept.flatMap(ReadCertificates);
+    const missed = ReadCertificates(lost).filter(issuer => isValid(issuer) && !leadsTo([issuer], trusted));
+    return missed.length > 0
+        ? `From now on this hub refuses devices whose certificate comes from ${gone} (${namesOf(missed)}). If one stays away, add that issuer again.`
+        : '';
 }
 
 /** For the issuer file at that place, which is to hold the octets given, or none. */
@@ -184,18 +233,21 @@ export function ApproveIssuer(held: HeldCertificates, place: number, given: Uint
     const lost = files[place] ?? new Uint8Array();
     const isOffline = own && !own.slice(0, 1).some(isValid);
     if (lost.length === 0 || isOffline) return { octets, doubt: '' };
-    const doubtful = (why: string) => ({
+    const kept = files.with(place, octets);
+    const gone = `the issuer that is ${isAdded ? 'replaced' : 'removed'}`;
+    const unknown = "It isn't known whether the device's own certificate comes from";
+    const approved = (why = ''): Approved => ({
         octets,
-        doubt: `It isn't known whether the device's own certificate comes from the issuer that is ${isAdded ? 'replaced' : 'removed'}: ${why}.`,
+        doubt: [why && `${unknown} ${gone}: ${why}.`, held.isHub && doubtOfOthers(gone, lost, kept)].filter(Boolean).join(' '),
     });
-    const [before, after] = [files, files.with(place, octets)].map(issuers => IssuersOf({ issuers }));
-    if (!own || !before || !after) return doubtful("the device's certificates couldn't all be read");
-    if (!leadsTo(own, before)) return doubtful('it leads to none of the issuers that the device trusts');
+    const [before, after] = [files, kept].map(issuers => IssuersOf({ issuers }));
+    if (!own || !before || !after) return approved("the device's certificates couldn't all be read");
+    if (!leadsTo(own, before)) return approved('it leads to none of the issuers that the device trusts');
     // One that has expired is no match for one that holds.
     const isCut = [() => true, isValid].some(
         counts => leadsTo(own, before.filter(counts)) && !leadsTo(own, after.filter(counts)),
     );
-    if (!isCut) return { octets, doubt: '' };
+    if (!isCut) return approved();
     const name = namesOf(ReadCertificates(lost).filter(issuer => leadsTo(own, [issuer])));
     return Stop(
         isAdded

@@ -86,8 +86,9 @@ test('the renewals of a subscription, which go on while its device is away, shar
 test('BACnet/SC: the hub by its host, an empty hub, a failed certificate step', () => {
     expect(FormatNetworkKeyDisplay(ON_HUB)).toBe('SC (hub.example) Device: 12');
     expect([[12], []].map(own => ShouldShowEmptyHubHint('BACnetSC', [DEVICE, ON_HUB], own))).toEqual([true, false]);
-    expect(DescribeScCertificateFailure({ step: 8, stepName: 'Restart', errorClass: '65536', errorCode: 9 })).toBe(
-        "The device holds the change, and takes it up at the next ACTIVATE_CHANGES or warm start. Restart (ReinitializeDevice) failed: the device rejected it: unrecognized-service (9). The device doesn't support this service.",
+    const failure = { step: 8, stepName: 'Restart', errorClass: '65536', errorCode: 9, doubt: 'If it stays away, look.' };
+    expect(DescribeScCertificateFailure(failure)).toBe(
+        "The device holds the change, and takes it up at the next ACTIVATE_CHANGES or warm start. If it stays away, look. Restart (ReinitializeDevice) failed: the device rejected it: unrecognized-service (9). The device doesn't support this service.",
     );
     expect(DescribeScCertificateFailure({})).toBe('no reason given.');
 });

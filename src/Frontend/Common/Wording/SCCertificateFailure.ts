@@ -35,6 +35,7 @@ interface FailedStep {
     errorClass?: NumberOrText | null;
     errorCode?: NumberOrText | null;
     reason?: string;
+    doubt?: string;
 }
 
 /** Empty when the table has no name for the value. */
@@ -65,5 +66,5 @@ export function DescribeScCertificateFailure(message: FailedStep, enumName = Win
     const prefix = message.stepName ? `${message.stepName}${request ? ` (${request})` : ''} failed: ` : '';
     const left = DescribeCertificateFileLeft(message.procedure, message.step, message.errorClass);
     // It comes first: a line may be too short for the rest.
-    return Join([left, prefix + describeCause(message, enumName)], ' ');
+    return Join([left, message.doubt, prefix + describeCause(message, enumName)], ' ');
 }

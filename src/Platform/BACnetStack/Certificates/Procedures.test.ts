@@ -45,6 +45,8 @@ class Controller implements HostedNode {
     private readProperty(body: Uint8Array): Answer {
         const request = decode(readProperty.request, body);
         const ids = { 4194306: [1], 509: [2], 511: [3, 4] }[request.propertyIdentifier]?.map(file);
+        if (!ids && request.propertyIdentifier !== 417)
+            return { kind: 'error', body: encode(error, { errorClass: 2, errorCode: 32 }) };
         const propertyValue = ids ? encode(listOf(objectIdentifier), ids) : encode(enumerated, this.pollsLeft-- > 0 ? 8 : 0);
         if (!ids && this.pollsLeft < 0) this.files.set(2, certificate('request 2'));
         return { kind: 'complex', body: encode(readProperty.ack, { ...request, propertyValue }) };
@@ -129,7 +131,7 @@ describe('the certificate procedures', () => {
             expect([controller.files.get(3), controller.files.get(4)]).toEqual([oldIssuer, newIssuer]);
 
             expect([start.replace(), sign()]).toEqual([true, false]);
-            wire.run(300);
+            wire.run(55);
             expect(requested).toEqual([certificate('request 2').toString()]);
             expect([sign(), sign()]).toEqual([true, false]);
             wire.run(300);

@@ -2,7 +2,7 @@ import { X509Certificate } from 'node:crypto';
 import { listOf } from '../Codec/Constructed';
 import { DecodeError } from '../Codec/DecodeError';
 import { isSame } from '../Codec/Octets';
-import { enumerated, HIGHEST_INSTANCE, objectIdentifier, unsigned } from '../Codec/Primitives';
+import { boolean, enumerated, HIGHEST_INSTANCE, objectIdentifier, unsigned } from '../Codec/Primitives';
 import { decode, encode, type Type, type ValueOf } from '../Codec/Type';
 import type { HeldCertificates } from '../Engine/Links';
 import { abortReasons } from '../Engine/SegmentCollector';
@@ -66,6 +66,8 @@ const GENERATE_CSR_FILE = 8;
 const IDLE = 0;
 const POLL_SECONDS = 0.5;
 const KEY_PAIR_SECONDS = 120;
+/** So long what has been read of a device counts as what it holds. */
+const FRESH_SECONDS = 60;
 
 type Services = typeof confirmedServices;
 type AckOf<S extends keyof Services> = Services[S] extends { ack: infer A } ? ValueOf<A> : undefined;
@@ -174,6 +176,16 @@ function isSameCertificate(one: Uint8Array, other: Uint8Array): boolean {
     return first !== undefined && second !== undefined && isSame(first.raw, second.raw);
 }
 
+/** A port without the property can't do it. */
+function* isEnabled(port: Identifier, property: number): Steps<boolean> {
+    try {
+        return yield* read(boolean, port, property);
+    } catch (error) {
+        if (error instanceof Failure && error.errorCode === errorCodes.unknownProperty) return false;
+        throw error;
+    }
+}
+
 function* readOperational(port: Identifier): Steps<Uint8Array> {
     return yield* readCertificate(aFile(yield* read(objectIdentifier, port, properties.operationalCertificateFile)));
 }
@@ -191,7 +203,11 @@ export function* changeIssuer(target: Target, current: Uint8Array, replacement: 
     const isCurrent = issuers.map(issuer => isSameCertificate(issuer, current));
     if (!isCurrent.includes(true)) throw new Failure(failures.issuerUnknown);
     const place = isCurrent.includes(false) ? isCurrent.indexOf(false) : 1;
-    const held = { issuers, operational: yield* ifReadable(readOperational(port)) };
+    const held = {
+        issuers,
+        operational: yield* ifReadable(readOperational(port)),
+        isHub: yield* ifReadable(isEnabled(port, properties.scHubFunctionEnable)),
+    };
     yield { step: 6 };
     const issuer = yield { issuer: replacement, place, held };
     yield* clear(files[place]!);
@@ -207,6 +223,19 @@ function* hasMadeRequest(port: Identifier): Steps<boolean> {
         if (error instanceof Failure && (error.errorClass === failures.unanswered || isBusy(error))) return false;
         throw error;
     }
+}
+
+/** The signing request, and all that the certificate for it has to suit. */
+function* readRequest(port: Identifier, request: Identifier, operational: Identifier) {
+    const signatureOf = yield* readCertificate(request);
+    if (signatureOf.length === 0) throw new Failure(failures.unusableReply);
+    const held = {
+        issuers: yield* ifReadable(readIssuers(port)),
+        operational: yield* ifReadable(readCertificate(operational)),
+        isHub: yield* ifReadable(isEnabled(port, properties.scHubFunctionEnable)),
+        acceptsDirectConnections: yield* ifReadable(isEnabled(port, properties.scDirectConnectAcceptEnable)),
+    };
+    return { signatureOf, held };
 }
 
 /** Clause 19.8.3.2. */
@@ -226,14 +255,14 @@ export function* replaceOperational(target: Target, generatesKeyPair: boolean, e
         } while (!(yield* hasMadeRequest(port)));
     }
     yield { step: 4 };
-    const signatureOf = yield* readCertificate(request);
-    if (signatureOf.length === 0) throw new Failure(failures.unusableReply);
-    const held = {
-        issuers: yield* ifReadable(readIssuers(port)),
-        operational: yield* ifReadable(readCertificate(operational)),
-    };
+    let asked = yield* readRequest(port, request, operational);
     yield { step: 5 };
-    const certificate = yield { signatureOf, held };
+    let [since, certificate] = [elapsed(), yield asked];
+    // A signature may take days, and the device may change meanwhile: who gives it late is asked again, by what holds now.
+    while (elapsed() - since > FRESH_SECONDS) {
+        asked = yield* readRequest(port, request, operational);
+        [since, certificate] = [elapsed(), yield asked];
+    }
     yield { step: 6 };
     yield* clear(operational);
     yield* fill(operational, certificate);

@@ -38,10 +38,13 @@ interface Callbacks {
     certificateIssuerChange: (procedure: number, held: HeldCertificates, place: number, issuer: Uint8Array) => unknown;
 }
 
-/** The certificates that a device has now, as its files hold them. Each is missing where the device doesn't hand it out. */
+/** The certificates that a device has now, as its files hold them, and whom it serves with them. Each is missing where it doesn't tell. */
 export interface HeldCertificates {
     issuers?: Uint8Array[] | undefined;
     operational?: Uint8Array | undefined;
+    isHub?: boolean | undefined;
+    /** Of other devices, beside its own connection to the hub. */
+    acceptsDirectConnections?: boolean | undefined;
 }
 
 /** Of a certificate procedure. The error means something only where it has failed. */

@@ -108,7 +108,11 @@ it('takes up a run that waits for its certificate, and says why one was refused'
     await flushPromises();
     expect(page.text()).toContain('It is for another key.');
     expect(page.text()).toContain('Waiting for the signed certificate.');
-    await hear(message(3, { status: 'failed' }), message(4, { status: 'cancelled', reason: 'Cancelled. The device' }));
+    await hear(message(4, { step: 5 }), message(5, { status: 'waiting-for-signature', step: 5, reason: 'It is for clients.' }));
+    expect(page.text()).toContain('It is for clients.');
+    await hear(message(6, { step: 5 }));
+    expect(page.text()).not.toContain('It is for clients.');
+    await hear(message(3, { status: 'failed' }), message(7, { status: 'cancelled', reason: 'Cancelled. The device' }));
     expect(page.text()).toContain('Cancelled. The device');
 });
 

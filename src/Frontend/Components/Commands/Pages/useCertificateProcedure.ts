@@ -115,9 +115,9 @@ export function useCertificateProcedure(props: CommandPageProps) {
             .filter(step => step !== KEY_PAIR_STEP || makesKeyPair.value)
             .map(step => {
                 if (step === run.failedStep) return { step, state: 'failed' as const };
-                if (run.completedSteps.includes(step) || status.value === 'succeeded') return { step, state: 'done' as const };
-                const isWaiting = status.value === 'waiting-for-signature' && step === SIGN_STEP;
-                return { step, state: isWaiting ? ('waiting' as const) : ('pending' as const) };
+                if (status.value === 'waiting-for-signature' && step === SIGN_STEP) return { step, state: 'waiting' as const };
+                const isDone = run.completedSteps.includes(step) || status.value === 'succeeded';
+                return { step, state: isDone ? ('done' as const) : ('pending' as const) };
             }),
     );
 
@@ -226,6 +226,8 @@ export function useCertificateProcedure(props: CommandPageProps) {
         if (message.procedureId !== run.procedureId || message.sequence <= run.lastSequence) return;
         run.lastSequence = message.sequence;
         rawMessages.value = [...rawMessages.value, message];
+        // A certificate that is taken ends what was said of the one before.
+        if (status.value === 'waiting-for-signature') run.reason = '';
         status.value = message.status;
         run.done = message.done;
         run.reason = EndText(message) || run.reason;
