@@ -36,6 +36,10 @@ const readingOf = (client: TestClient) => ({
     properties: [{ objectType: 0, objectInstance: 1, propertyIdentifier: 85 }],
 });
 
+const fail = () => {
+    throw Breakdown.silence();
+};
+
 /** What the user is told of subscriptions that are no longer renewed. */
 const noticesOf = ({ sent }: TestClient) =>
     JSON.stringify(sent(Names.EVENT_BROKER_MESSAGE_QUEUE_PUSH)).match(/Auto-renew off: [^"]*/g) ?? [];
@@ -173,7 +177,125 @@ it('has a device that was away make its other subscriptions again, too', async (
     device.traits.silent = false;
     await client.run(70_000);
     expect(SubscriptionsOf(device).map(({ process }) => process)).toEqual([1, 2]);
-    expect(list()).toMatchObject([1, 1, 0].map(renewals => ({ status: 'active', renewals })));
+    const renewed = { status: 'active', renewals: 1 };
+    expect(list()).toMatchObject([renewed, renewed, { status: 'noReply', renewals: 0 }]);
+});
+
+/** An hour, with auto-renew for the first. One has no end. */
+async function startWithLong() {
+    const parts = await start();
+    const { client, list, subscribe, keepAlive } = parts;
+    for (const [at, lifetime] of [3600, 3600, 0].entries()) await subscribe({ subscriberProcessIdentifier: at + 1, lifetime });
+    keepAlive();
+    /** It is asked each minute, and once more after a timeout. */
+    const poll = async () => {
+        const { replies } = await client.ask(Names.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, readingOf(client), 4000);
+        if (replies.length === 0) await client.ask(Names.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, readingOf(client), 4000);
+    };
+    await poll();
+    await client.run(56_000);
+    return { ...parts, poll, statuses: () => list().map(({ status }) => status) };
+}
+
+it('has a device that was without power make its subscriptions again, and takes none of the others for active', async () => {
+    const { client, device, list, command, poll, statuses } = await startWithLong();
+    device.traits.silent = true;
+    await poll();
+    await client.run(20_000);
+    expect(statuses()).toEqual(['active', 'active', 'active']);
+    device.traits.silent = false;
+    device.restart();
+    await client.run();
+    const detail = 'The device was away, and may no longer hold it.';
+    expect(list()).toMatchObject(Array(3).fill({ status: 'noReply', detail }));
+    await client.run(5000);
+    expect(list()).toMatchObject([{ status: 'active', renewals: 1 }, { status: 'noReply' }, { status: 'noReply' }]);
+    expect(SubscriptionsOf(device).map(({ process }) => process)).toEqual([1]);
+
+    device.traits.silent = true;
+    command({ command: 'cancel', id: list()[1]!.id });
+    await client.run(4000);
+    expect(list()[1]).toMatchObject({ status: 'noReply', detail: 'The cancellation got no reply.' });
+});
+
+it('leaves a bus that was without power to others, too, while a hundred subscriptions are made again', async () => {
+    const { client, list, command, subscribe } = await start();
+    const { devices } = client.site;
+    for (const { instance } of devices) {
+        for (let process = 1; process <= 50; process++)
+            await subscribe({ networkKey: client.keyOf(instance), subscriberProcessIdentifier: process, lifetime: 3600 });
+    }
+    for (const { id } of list()) command({ command: 'autoRenew', id, autoRenew: true });
+    await client.run(60_000);
+    for (const { traits } of devices) traits.silent = true;
+    for (const { instance } of [...devices, ...devices])
+        await client.ask(
+            Names.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY,
+            { ...readingOf(client), networkKey: client.keyOf(instance) },
+            4000,
+        );
+    for (const device of devices) {
+        Object.assign(device.traits, { silent: false, delayMs: 100 });
+        device.restart();
+    }
+    client.site.forget();
+    let most = 0;
+    for (let step = 0; step < 1000; step++) {
+        await client.run(10);
+        most = Math.max(most, client.runtime.inFlight.size());
+    }
+    expect(most).toBe(5);
+    expect(devices.map(device => SubscriptionsOf(device).length)).toEqual([50, 50]);
+    expect(client.site.asked('subscribeCov')).toHaveLength(100);
+});
+
+it('takes one for active whose acknowledgement was lost, once the device notifies it', async () => {
+    const { client, device, list, subscribe } = await start();
+    device.traits.before = () => void (device.traits.silent = true);
+    await subscribe();
+    await client.run(4000);
+    Object.assign(device.traits, { before: undefined, silent: false });
+    expect(list()).toMatchObject([{ status: 'noReply', expiresAt: null }]);
+    device.object('analog-input 1').set('present-value', 1);
+    await client.run();
+    expect(list()).toMatchObject([{ status: 'active', notifications: 1 }]);
+    await client.run(60_000);
+    expect(list()).toMatchObject([{ status: 'expired' }]);
+});
+
+it('takes those for active again that a device notifies which was merely out of reach', async () => {
+    const { client, device, list, poll, statuses } = await startWithLong();
+    const { expiresAt } = list()[1]!;
+    device.traits.silent = true;
+    await poll();
+    device.traits.silent = false;
+    client.site.forget();
+    device.announce();
+    await client.run();
+    expect(statuses()).toEqual(['noReply', 'noReply', 'noReply']);
+    device.object('analog-input 1').set('present-value', 1);
+    await client.run();
+    expect([statuses(), client.site.asked('subscribeCov')]).toEqual([['active', 'active', 'active'], []]);
+    expect(Math.abs(list()[1]!.expiresAt! - expiresAt!)).toBeLessThan(1100);
+    expect(list()[2]!.expiresAt).toBeNull();
+});
+
+it.each<[string, (parts: Awaited<ReturnType<typeof startWithLong>>) => unknown]>([
+    ['has lost one answer', ({ device }) => (device.traits.before = () => (delete device.traits.before, fail()))],
+    ['takes nine seconds for each', ({ device }) => (device.traits.delayMs = 9000)],
+    ["was out of reach since this computer's network was away", ({ client }) => client.away(90)],
+    ['was not asked while this computer slept', ({ client }) => client.sleep()],
+])('takes no device for away that %s', async (_, happen) => {
+    const parts = await startWithLong();
+    const { client, poll, statuses } = parts;
+    client.site.forget();
+    await happen(parts);
+    for (let minute = 0; minute < 3; minute++) {
+        await poll();
+        await client.run(56_000);
+        expect(statuses()).toEqual(['active', 'active', 'active']);
+    }
+    expect(client.site.asked('subscribeCov')).toEqual([]);
 });
 
 it("a device's word of its restart ends its subscriptions, and has those with auto-renew made again", async () => {

@@ -70,6 +70,25 @@ it('lets the reads of devices that announce themselves wait for a page that stan
     expect([client.page.replies.length, client.notices()]).toEqual([1200, []]);
 });
 
+it.each([100, 300])('has all from a gateway that answers one request at a time, after %i ms each', async ms => {
+    const virtual = Campus({ devices: 30, objects: 10 }).map((device, at) => ({ ...device, network: 5, mac: [1, at] }));
+    const client = await StartTestClient(virtual);
+    const { station } = client.site.devices[0]!;
+    const hear = station.hear.bind(station);
+    let isFreeAt = 0;
+    station.hear = (...frame) => {
+        const now = performance.now();
+        isFreeAt = Math.max(isFreeAt, now) + ms;
+        client.site.after(isFreeAt - now, () => hear(...frame));
+    };
+    scan(client, 10);
+    await client.run(5000);
+    const own = await client.ask(READ, { networkKey: client.keyOf(FIRST + 29), properties: of(1, 77) }, 40 * ms);
+    expect(own.replies).toHaveLength(1);
+    await client.run(300 * ms);
+    expect(client.page.replies).toHaveLength(301);
+});
+
 it('has at most 256 requests out, is faster than the timers, and writes a few lines to the log', async () => {
     const client = await StartTestClient(Campus({ devices: 100, objects: 10, delayMs: 50 }));
     const before = client.logged().length;

@@ -130,8 +130,10 @@ export interface CovSubscriptionList {
     RecordCovReply(requestData: RequestData, packet: BACnetJSONPacket): void;
     RecordCovNotification(packet: BACnetJSONPacket, networkKey: string): void;
     RecordCovTimeout(task: Task): void;
-    /** Whatever the station of this key has said. */
-    NoteHeard(networkKey: string): void;
+    /** Whatever the station of this key has said, and what it answers by that. */
+    NoteHeard(networkKey: string, request?: RequestData): void;
+    /** Whatever a station has left unanswered for so long. */
+    NoteUnanswered(request: RequestData, ageSeconds: number): void;
     HasLiveCovSubscriptions(): boolean;
     CancelCovSubscriptionsForShutdown(): Promise<unknown>;
     CancelCovSubscriptionsForNetworkChange(networkNames?: string[]): Promise<unknown>;

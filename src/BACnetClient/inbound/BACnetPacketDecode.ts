@@ -55,8 +55,8 @@ export class BACnetPacketDecode {
             return logger.error(
                 `Could not extract network key from BACnet JSON packet. packet: ${summarizePacketForLog(packet)}`,
             );
-        this.context.covSubscriptions.NoteHeard(sender);
         const request = this.requestOf(packet, sender);
+        this.context.covSubscriptions.NoteHeard(sender, request);
         if (!request) return;
         const networkKey = request.parameters?.networkKey ?? sender;
         const packetType = GetPacketType(packet);

@@ -235,7 +235,7 @@ describe('the table of requests in flight', () => {
         });
         table.clear();
         expect(table.size() + table.count('/MSTP/12/0/')).toBe(0);
-        expect(freed.mock.calls.flat()).toEqual(['/IP/10.0.0.1:47808/1000', '/IP/10.0.0.1:47808/1000/A0B1', '/MSTP']);
+        expect(freed.mock.calls.flat()).toEqual(['/IP/10.0.0.1:47808/1000', '/IP/10.0.0.1:47808/1000/', '/MSTP']);
     });
 
     it('remembers the last thousand answered requests, for five minutes', () => {

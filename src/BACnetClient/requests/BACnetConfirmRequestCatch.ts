@@ -147,9 +147,15 @@ export class CBACnetConfirmRequestCatch {
         return this.ended.takeReplay(this.keysOf(networkKey, invokeId), signature);
     }
 
-    /** How many requests are out that share the limit of this key: those to its station, or on its MS/TP bus. */
+    /** How many requests are out that share the limit of this key: those to its station, on its MS/TP bus or behind its router. */
     count(networkKey: string): number {
         return this.slots.sharedWith(networkKey).size;
+    }
+
+    /** How many of them went to its very station. */
+    countToStation(networkKey: string): number {
+        const own = GetStationKey(networkKey);
+        return [...this.slots.sharedWith(networkKey)].filter(({ station }) => station === own).length;
     }
 
     /** How many of them went to silent stations. */

@@ -3,7 +3,7 @@ import type { OpenRequest } from './OpenRequest';
 
 const NONE: ReadonlySet<OpenRequest> = new Set();
 
-/** The open requests by the limit that they share: that of their station, or of its MS/TP bus. */
+/** The open requests by the limit that they share. */
 export class TakenSlots {
     private readonly byAdmissionKey = new Map<string, Set<OpenRequest>>();
     private tellFreed: (admissionKey: string) => void = () => {};

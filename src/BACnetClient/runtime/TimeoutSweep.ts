@@ -5,7 +5,7 @@ import type { TimeoutNotice } from '../../Common/Records/Replies';
 import { ASLEEP, AWAY, IsBackgroundOrigin, NOT_SENT, type Task } from '../../Common/Tasks';
 import { BACnetConstants, TimeStampOf } from '../contracts';
 import { WithMaskedPassword } from '../requests/maskPassword';
-import { IsUnsent, type ExpiredRequestEntry, type Hindrance } from '../requests/OpenRequest';
+import { IsSilence, IsUnsent, type ExpiredRequestEntry, type Hindrance } from '../requests/OpenRequest';
 import { FailureOfUnsent, IsAnsweredLate, NextAttempt } from '../scheduling/Attempts';
 import type { Runtime } from './Runtime';
 import { VerdictOn } from './Verdict';
@@ -115,8 +115,9 @@ export class TimeoutSweep {
     }
 
     private HandleExpiredConfirmedRequest(entry: ExpiredRequestEntry): void {
-        const { invokeId, requestData } = entry;
+        const { invokeId, requestData, where, ageSeconds } = entry;
         if (IsAnsweredLate(requestData)) return;
+        if (IsSilence(where)) this.runtime.covSubscriptions.NoteUnanswered(requestData, ageSeconds);
         const notResent = `Could not resend the expired confirmed request, invokeId=${invokeId}; reporting it as timed out: `;
         if (Attempt(() => this.resend(entry), logger.error, notResent)) return;
         this.end(entry);

@@ -13,6 +13,8 @@ const devices = [
     { key: '/IP/10.0.0.1:47808/0//1', station: 'ip1', slots: 'ip1' },
     { key: '/IP/10.0.0.1:47808/7/0A/2', station: 'ip2', slots: 'bus behind a router' },
     { key: '/IP/10.0.0.1:47808/7/0B/6', station: 'ip3', slots: 'bus behind a router' },
+    { key: '/IP/10.0.0.1:47808/8/0A0A/7', station: 'gw1', slots: 'network' },
+    { key: '/IP/10.0.0.1:47808/8/0A0B/8', station: 'gw2', slots: 'network' },
     { key: '/MSTP/12/0//3', station: 'ms1', slots: 'bus' },
     { key: '/MSTP/13/0//4', station: 'ms2', slots: 'bus' },
     { key: '/SC/wss%3A%2F%2Fhub/0/02AB34CD56EF/5', station: 'sc', slots: 'sc' },
@@ -60,8 +62,11 @@ class Model {
         const isFree = ({ task, station, slots }: Waiting) => {
             const out = this.out.filter(sent => sent.slots === slots);
             const silentOut = out.filter(sent => this.silent.has(sent.station));
-            const isKept = slots.startsWith('bus') && this.silent.has(station) && silentOut.length === limit - 1;
-            return task.action === WHO_IS || (out.length < limit && !isKept);
+            const isShared = slots.startsWith('bus') || slots === 'network';
+            const isKept = isShared && this.silent.has(station) && silentOut.length >= limit - 1;
+            // So few never fill a network.
+            const counted = slots === 'network' ? out.filter(sent => sent.station === station) : out;
+            return task.action === WHO_IS || (counted.length < limit && !isKept);
         };
         const first = this.waiting.filter(isFree).sort(byRank)[0];
         if (first?.task.action !== WRITE) return first;
@@ -209,7 +214,14 @@ describe('the request queue with the table of requests in flight', () => {
     it('never holds up a task that needs no slot, and drops one that no station could get', () => {
         const told: unknown[] = [];
         const queue = CreateBACnetQueue(
-            { count: () => LIMIT, isSilent: () => false, countSilent: () => 0, countPolls: () => 0, onSlotFreed: () => {} },
+            {
+                count: () => LIMIT,
+                countToStation: () => LIMIT,
+                isSilent: () => false,
+                countSilent: () => 0,
+                countPolls: () => 0,
+                onSlotFreed: () => {},
+            },
             {
                 CommandResult: ({ requestId, ok, outcome }) => {
                     told.push([requestId, ok, outcome]);

@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import { ConnectionRateLimiter, CreateDefaultConnectionRateLimiterConfig } from './ConnectionRateLimiter';
 
+const nothingOut = { count: () => 0, countToStation: () => 0, isSilent: () => false, countSilent: () => 0, countPolls: () => 0 };
 const read = (networkKey: string) => ({ action: 'bacnetClient:SendReadProperty' as const, parameters: { networkKey } });
 
 describe('the limits from the environment', () => {
@@ -39,7 +40,7 @@ describe('ConnectionRateLimiter', () => {
         const config = CreateDefaultConnectionRateLimiterConfig({});
         const limiter = new ConnectionRateLimiter(
             config,
-            { count: () => outstanding, isSilent: () => false, countSilent: () => 0, countPolls: () => 0 },
+            { ...nothingOut, count: () => outstanding },
             logger,
             () => now,
             () => 0.999,
@@ -67,13 +68,16 @@ describe('ConnectionRateLimiter', () => {
     });
 
     it.each([
-        ['/IP/10.0.0.1:47808/0//1', 7],
-        ['/SC/wss%3A%2F%2Fhub%3A4443/0/AABBCCDDEEFF/1', 8],
-        ['/IP/10.0.0.1:47808/5/07/1', 3],
-        ['/SC/wss%3A%2F%2Fhub%3A4443/5/07/1', 3],
-    ])('gives %s the limit of its network, and one behind a router that of its bus', (networkKey, limit) => {
+        ['a station of BACnet/IP', '/IP/10.0.0.1:47808/0//1', 7],
+        ['one behind a router', '/IP/10.0.0.1:47808/5/0A000007BAC1/1', 7],
+        ['one at a hub', '/SC/wss%3A%2F%2Fhub%3A4443/0/AABBCCDDEEFF/1', 8],
+        ['a whole bus', '/MSTP/9/0//1', 3],
+        ['a bus behind a router', '/IP/10.0.0.1:47808/5/07/1', 3],
+        ['a bus behind a router of a hub', '/SC/wss%3A%2F%2Fhub%3A4443/5/07/1', 3],
+        ['a network of Ethernet, or of a gateway', '/IP/10.0.0.1:47808/5/AABBCCDDEEFF/1', 20],
+        ['one of BACnet/IPv6, or of a gateway', '/SC/wss%3A%2F%2Fhub%3A4443/5/01E240/1', 20],
+    ])('gives %s its own limit', (_, networkKey, limit) => {
         const config = { ...CreateDefaultConnectionRateLimiterConfig({}), limits: { IP: 7, SC: 8, MSTP: 3 } };
-        const outstanding = { count: () => 0, isSilent: () => false, countSilent: () => 0, countPolls: () => 0 };
-        expect(new ConnectionRateLimiter(config, outstanding).evaluate(read(networkKey)).limit).toBe(limit);
+        expect(new ConnectionRateLimiter(config, nothingOut).evaluate(read(networkKey)).limit).toBe(limit);
     });
 });

@@ -5,10 +5,10 @@ import { NETWORK_TYPE_MSTP, networkKeyDecoder } from '../../Common/NetworkKey';
 import type { Task } from '../../Common/Tasks';
 import { IsPoll } from '../../Common/ActionClassification';
 import type { AdmissionDecision } from './BACnetRequestScheduler';
-import { GetAdmissionKey, GetStationKey } from './Stations';
+import { AdmissionOf, GetStationKey } from './Stations';
 
 export interface ConnectionRateLimiterConfig {
-    /** How many confirmed requests may be outstanding: for one station, and on MS/TP for the whole bus. */
+    /** How many confirmed requests may be outstanding: to one station, and on MS/TP on the whole bus. */
     limits: Record<NetworkTypeName, number>;
     /** The wait for a slot that is reported doubles with each deferral in a row. */
     baseDelayMs: number;
@@ -22,6 +22,8 @@ export interface ConnectionRateLimiterConfig {
 export interface OutstandingRequests {
     /** How many requests are out that share the limit of this network key. */
     count(networkKey: string): number;
+    /** How many of them went to its very station. */
+    countToStation(networkKey: string): number;
     /** Whether its station left the last request to it unanswered. */
     isSilent(networkKey: string): boolean;
     /** How many of the requests that `count` counts went to such stations. */
@@ -38,6 +40,9 @@ export interface RateLimitDecision extends AdmissionDecision {
 }
 
 const log = loggerObj.child({ label: 'ConnectionRateLimiter' });
+
+/** For all stations together that share a network behind a router. A gateway that takes 150 ms for each answers all in time. */
+const NETWORK_LIMIT = 20;
 
 export function CreateDefaultConnectionRateLimiterConfig(
     environment: NodeJS.ProcessEnv = process.env,
@@ -70,8 +75,8 @@ export function CreateDefaultConnectionRateLimiterConfig(
 const shareOf = (slots: number, isPoll: boolean) => Math.max(1, isPoll ? Math.floor(slots / 2) : slots);
 
 /**
- * Admits confirmed requests while their station, or their MS/TP bus, has fewer outstanding than it takes. The delay of a
- * deferral only spaces the log lines: a held-back request goes out with the next free slot.
+ * Admits confirmed requests while their station, and the bus or network that it shares, has fewer outstanding than it takes. The
+ * delay of a deferral only spaces the log lines: a held-back request goes out with the next free slot.
  */
 export class ConnectionRateLimiter {
     private readonly backOffs = new Map<string, { deferrals: number; lastAt: number }>();
@@ -96,10 +101,12 @@ export class ConnectionRateLimiter {
             return { allowed: false, retryAfterMs: 0, connectionKey: '', routerNetworkKey: '', currentOutstanding: 0, limit: 0 };
         }
         const connectionKey = `${networkType}:${networkKeyDecoder.GetConnectionString(routerNetworkKey)}`;
-        const { limit } = this.limitOf(networkKey);
+        const { limit, stationLimit } = this.limitsOf(networkKey);
         const currentOutstanding = this.outstanding.count(networkKey);
         const isFull = currentOutstanding >= limit;
-        const isKeptForOthers = !isFull && this.isShareTaken(task, limit, isFollowUpWaiting);
+        const isKeptForOthers =
+            !isFull &&
+            (this.outstanding.countToStation(networkKey) >= stationLimit || this.isShareTaken(task, limit, isFollowUpWaiting));
         const allowed = !isFull && !isKeptForOthers;
         if (allowed) this.backOffs.delete(connectionKey);
         const retryAfterMs = allowed ? 0 : this.defer(connectionKey, `${currentOutstanding} of ${limit}`);
@@ -111,13 +118,13 @@ export class ConnectionRateLimiter {
     }
 
     /**
-     * Silent stations would hold every slot of their bus for as long as a timeout, so they get all but one, and polls half of those.
+     * Silent stations would hold every slot that they share for as long as a timeout, so together they get all but one of a bus,
+     * and no more elsewhere: behind a slow gateway they fall silent because too much is asked at once. Polls get half of those.
      * The renewals of COV subscriptions, which go past the queue, keep to that too.
      */
     isKeptFromSilent(networkKey: string, isPoll = false): boolean {
         if (!this.outstanding.isSilent(networkKey)) return false;
-        const { limit, isOnBus } = this.limitOf(networkKey);
-        return this.outstanding.countSilent(networkKey) >= shareOf(isOnBus ? limit - 1 : limit, isPoll);
+        return this.outstanding.countSilent(networkKey) >= shareOf(this.limitsOf(networkKey).silentLimit, isPoll);
     }
 
     /** Polls get half of all where a scan wants some: repeated before they are answered, they would let none end. */
@@ -128,11 +135,16 @@ export class ConnectionRateLimiter {
         return isPoll && isFollowUpWaiting() && this.outstanding.countPolls(networkKey) >= shareOf(limit, isPoll);
     }
 
-    private limitOf(networkKey: string): { limit: number; isOnBus: boolean } {
-        const station = GetStationKey(networkKey);
-        const isOnBus = GetAdmissionKey(station) !== station;
-        const networkType = (!isOnBus && networkKeyDecoder.GetNetworkType(networkKey)) || NETWORK_TYPE_MSTP;
-        return { limit: this.config.limits[networkType], isOnBus };
+    private limitsOf(networkKey: string): { limit: number; stationLimit: number; silentLimit: number } {
+        const { limits } = this.config;
+        const { sharedOn } = AdmissionOf(GetStationKey(networkKey));
+        const networkType = (sharedOn !== 'bus' && networkKeyDecoder.GetNetworkType(networkKey)) || NETWORK_TYPE_MSTP;
+        const stationLimit = limits[networkType];
+        return {
+            limit: sharedOn === 'network' ? NETWORK_LIMIT : stationLimit,
+            stationLimit,
+            silentLimit: sharedOn ? limits.MSTP - 1 : stationLimit,
+        };
     }
 
     private defer(connectionKey: string, outstanding: string): number {

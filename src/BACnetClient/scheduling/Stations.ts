@@ -15,11 +15,26 @@ export function GetStationKey(networkKey: string): string {
 export const GetNodeKey = (networkKey: string): string =>
     networkKeyDecoder.GetDestinationNetwork(networkKey) ? networkKeyDecoder.GetNodeKey(networkKey) : GetStationKey(networkKey);
 
-/**
- * Requests under one admission key share its limit: those to one station, and on MS/TP all those on the bus, be it ours or one
- * behind a router. An address of one octet tells it: only stations of MS/TP have one, and of ARCNET, which is as slow.
- */
-export function GetAdmissionKey(station: string): string {
-    if (station.startsWith(`/${NETWORK_TYPE_MSTP}/`)) return `/${NETWORK_TYPE_MSTP}`;
-    return station.replace(/\/[\dA-F]{2}$/, '');
+/** From four octets and a port between 47808 and 47823. */
+const BACNET_IP_ADDRESS = /^[\dA-F]{8}BAC[\dA-F]$/;
+
+export interface Admission {
+    /** Requests under one key share their slots. */
+    key: string;
+    /** With whom it shares them: all on its MS/TP bus, or all on its network behind a router. */
+    sharedOn?: 'bus' | 'network';
 }
+
+/**
+ * The address tells it. Only stations of MS/TP have one octet, and of ARCNET, which is as slow. Behind a router, those of
+ * BACnet/IP answer for themselves; all others may be virtual devices of one gateway that answers one request at a time.
+ */
+export function AdmissionOf(station: string): Admission {
+    if (station.startsWith(`/${NETWORK_TYPE_MSTP}/`)) return { key: `/${NETWORK_TYPE_MSTP}`, sharedOn: 'bus' };
+    const [address = '', network] = station.split('/').toReversed();
+    if (!(Number(network) > 0) || !address || BACNET_IP_ADDRESS.test(address)) return { key: station };
+    const key = station.slice(0, -address.length - 1);
+    return address.length === 2 ? { key, sharedOn: 'bus' } : { key: `${key}/`, sharedOn: 'network' };
+}
+
+export const GetAdmissionKey = (station: string): string => AdmissionOf(station).key;

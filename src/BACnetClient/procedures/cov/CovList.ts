@@ -2,7 +2,7 @@ import { loggerObj } from '../../../Common/Host/Logger';
 import { DESTINATION_ADDRESS_BROADCAST, networkKeyDecoder } from '../../../Common/NetworkKey';
 import type { BACnetJSONPacket, PacketNode } from '../../../Common/Packet';
 import { BodyOf, ListOf, NumberOf, ObjectIdOf } from '../../../Common/Packet';
-import type { CovSubscription } from '../../../Common/Records/CovSubscriptions';
+import type { CovSubscription, CovSubscriptionStatus } from '../../../Common/Records/CovSubscriptions';
 import type { RequestData } from '../../../Common/Records/Replies';
 import type { SendOutcome, Task } from '../../../Common/Tasks';
 import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
@@ -12,7 +12,7 @@ import { GetNodeKey, GetStationKey } from '../../scheduling/Stations';
 import type { ConfirmedReply } from '../replies/ConfirmedReplies';
 import { DescribeReply, IsBusy, IsError, ToConfirmedReply } from '../replies/ConfirmedReplies';
 import type { CovRequest, CovTerms } from './CovRequests';
-import { CovRequestOf } from './CovRequests';
+import { CovRequestOf, TermsOf } from './CovRequests';
 
 export const logger = loggerObj.child({ label: 'CovSubscriptions' });
 
@@ -30,6 +30,8 @@ const UNANSWERED = {
 const SMALL_CORRECTION_MS = 1000;
 /** So long a device is left in peace that is busy or doesn't answer. A busy one is asked once more before it drops the subscription. */
 const PAUSE_MS = 60_000;
+/** Longer than from one health poll to the next: a device that ignores some requests may have nothing else to answer. */
+const AWAY_MS = 65_000;
 /** Renewals that leave closer together are due at the same tick. */
 const SAME_TICK_MS = 1000;
 const LAST_CHANCE_MS = 7500;
@@ -42,9 +44,22 @@ const IsRestartNotification = (notification: PacketNode | undefined): boolean =>
         value => NumberOf(value, 'PropertyIdentifier') === PROPERTY.TIME_OF_DEVICE_RESTART,
     );
 
+/** In milliseconds. */
+const lifetimeOf = ({ lifetime }: Pick<CovTerms, 'lifetime'>) => (lifetime > 0 ? lifetime * 1000 : Infinity);
+
 /** It may have some again as soon as another subscription ends, such as one for an earlier address of ours. */
 const HasNoRoom = (reply: ConfirmedReply): boolean =>
     (reply.kind === 'error' && reply.errorClass === 'resources') || IsError(reply, 'covSubscriptionFailed');
+
+/** All times are by the elapsed clock. */
+interface Device {
+    /** When it was last asked for a subscription. */
+    asked: number;
+    /** When it last said anything. */
+    heard: number;
+    /** Since when it says nothing, and the first two requests of any kind that it has left unanswered since. */
+    silence?: { since: number; unanswered: RequestData[] };
+}
 
 /** What has become of each subscription that we have asked for. A device drops one without a word when its lifetime is over. */
 export class CovList {
@@ -62,8 +77,8 @@ export class CovList {
     private readonly lapses = new WeakMap<CovSubscription, number>();
     /** When each was last asked for, by the elapsed clock. */
     private readonly asked = new WeakMap<CovSubscription, number>();
-    /** When each device was last asked for any, and when it last said anything, by the elapsed clock. */
-    private readonly devices = new Map<string, { asked: number; heard: number }>();
+    /** By node. */
+    private readonly devices = new Map<string, Device>();
 
     constructor(
         private readonly clock: Clock,
@@ -112,9 +127,9 @@ export class CovList {
         if (!request) return;
         this.update(request, entry => {
             if (request.purpose === 'renewal') return { renewing: false, detail: 'The renewal got no reply.' };
-            if (request.purpose === 'cancel')
-                return { status: entry.acknowledgedAt ? 'active' : 'noReply', detail: 'The cancellation got no reply.' };
-            return { status: this.isHeld(entry) ? 'active' : 'noReply', detail: "The device didn't reply, but may hold it." };
+            const detail =
+                request.purpose === 'cancel' ? 'The cancellation got no reply.' : "The device didn't reply, but may hold it.";
+            return { status: this.isHeld(entry) ? 'active' : 'noReply', detail };
         });
     };
 
@@ -145,7 +160,7 @@ export class CovList {
         );
         for (const entry of concerned) if (device !== undefined && !own.includes(entry)) this.tell.replaced(entry, device);
 
-        const lost = isRestart ? own.filter(({ status }) => status === 'active') : [];
+        const lost = isRestart ? own.filter(({ status }) => status === 'active' || status === 'noReply') : [];
         for (const entry of lost) this.Expire(entry, 'The device has restarted and no longer holds it.');
         if (lost.length > 0) this.tell.changed();
         const counting = own.filter(isMeant);
@@ -154,6 +169,9 @@ export class CovList {
             entry.lastNotificationAt = TimeStampOf(this.clock);
             entry.lastTimeRemaining = NumberOf(notification, 'TimeRemaining') ?? null;
         }
+        // One to an object and one to its property can't be told apart, nor what a device broadcasts to nobody, as process 0.
+        const [only] = counting;
+        if (only && counting.length === 1 && (process || only.lastTimeRemaining)) this.recognise(only);
         if (counting.length > 0) this.tell.counted();
     };
 
@@ -181,10 +199,24 @@ export class CovList {
         return [...this.entries.values()].filter(entry => this.addresses.get(entry)?.some(isGone));
     }
 
-    /** The device of this key has said something. */
-    readonly NoteHeard = (networkKey: string): void => {
-        const device = this.devices.size > 0 && this.devices.get(GetNodeKey(networkKey));
-        if (device) device.heard = this.clock.elapsed();
+    /** The device of this key has said something: an answer to this request, if there is one. */
+    readonly NoteHeard = (networkKey: string, request?: RequestData): void => {
+        const node = this.devices.size > 0 && GetNodeKey(networkKey);
+        const device = node && this.devices.get(node);
+        if (!device) return;
+        const { since, unanswered } = device.silence ?? { since: Infinity, unanswered: [] };
+        Object.assign(device, { heard: this.clock.elapsed(), silence: undefined });
+        // One that is merely slow answers what it seemed to have missed.
+        const isSlow = request !== undefined && unanswered.includes(request);
+        if (unanswered.length > 1 && device.heard - since >= AWAY_MS && !isSlow) this.doubt(node);
+    };
+
+    /** A request of any kind, whether or not it is sent again. */
+    readonly NoteUnanswered = (request: RequestData, ageSeconds: number): void => {
+        const device = this.devices.get(GetNodeKey(request.parameters?.networkKey ?? ''));
+        if (!device || this.clock.elapsed() - ageSeconds * 1000 < device.heard) return;
+        const { unanswered } = (device.silence ??= { since: device.heard, unanswered: [] });
+        if (unanswered.length < 2) unanswered.push(request);
     };
 
     /** For how long its device has said nothing. */
@@ -195,7 +227,8 @@ export class CovList {
     /** Its user wants it asked for now. */
     EndPause(entry: CovSubscription): void {
         this.pauses.delete(entry);
-        this.NoteHeard(entry.networkKey);
+        const device = this.devices.get(GetNodeKey(entry.networkKey));
+        if (device) device.heard = this.clock.elapsed();
     }
 
     /** The device that was asked longest ago comes first, and so does the one of its subscriptions: it may ignore some of them. */
@@ -219,10 +252,20 @@ export class CovList {
     }
 
     /** From now on the device is not taken to hold it. */
-    Expire(entry: CovSubscription, detail: string): void {
-        Object.assign(entry, { status: 'expired', renewing: false, detail });
+    Expire(entry: CovSubscription, detail: string, status: CovSubscriptionStatus = 'expired'): void {
+        Object.assign(entry, { status, renewing: false, detail });
         this.agreed.delete(entry);
         this.lapses.set(entry, this.clock.elapsed());
+    }
+
+    /** A device that was away may have been without power, and hold nothing. */
+    private doubt(node: string): void {
+        for (const entry of this.entries.values()) {
+            if (GetNodeKey(entry.networkKey) !== node) continue;
+            this.agreed.delete(entry);
+            if (entry.status === 'active') this.Expire(entry, 'The device was away, and may no longer hold it.', 'noReply');
+        }
+        this.tell.changed();
     }
 
     private update({ terms }: CovRequest, changesOf: (entry: CovSubscription) => Partial<CovSubscription>): void {
@@ -235,11 +278,11 @@ export class CovList {
     private noteAsked(entry: CovSubscription): void {
         const now = this.clock.elapsed();
         const node = GetNodeKey(entry.networkKey);
-        const { heard } = this.devices.get(node) ?? { heard: -Infinity };
+        const device = this.devices.get(node) ?? { heard: -Infinity };
         // A device that talks may ignore this one for ever.
-        if (this.isDropped(entry) && now - heard < PAUSE_MS) this.pauses.set(entry, now + PAUSE_MS);
+        if (this.isDropped(entry) && now - device.heard < PAUSE_MS) this.pauses.set(entry, now + PAUSE_MS);
         this.asked.set(entry, now);
-        this.devices.set(node, { asked: now, heard });
+        this.devices.set(node, { ...device, asked: now });
     }
 
     /** Until a minute after the end it may be frames that are lost. */
@@ -253,31 +296,33 @@ export class CovList {
 
     private afterAcknowledgement(entry: CovSubscription, { purpose, terms }: CovRequest): Partial<CovSubscription> {
         const isRenewal = purpose === 'renewal';
-        if (entry.autoRenew && this.isDropped(entry)) this.expireOthers(entry);
-        this.lapses.delete(entry);
-        this.pauses.delete(entry);
-        this.agreed.set(entry, terms);
-        this.addresses.set(entry, this.ownAddresses());
-        this.ends.set(entry, this.clock.elapsed() + terms.lifetime * 1000);
         return {
-            ...terms,
-            status: 'active',
+            ...this.hold(entry, terms, lifetimeOf(terms)),
             detail: isRenewal ? 'Renewed.' : 'Acknowledged.',
             acknowledgedAt: TimeStampOf(this.clock),
-            expiresAt: terms.lifetime > 0 ? this.clock.now() + terms.lifetime * 1000 : null,
             renewing: false,
             renewals: entry.renewals + Number(isRenewal),
         };
     }
 
-    /** A device that is back after so long may have been without power: what it hasn't been asked for since is asked for anew. */
-    private expireOthers(entry: CovSubscription): void {
-        const lapsedAt = this.lapses.get(entry) ?? -Infinity;
-        for (const other of this.entries.values()) {
-            const isOfDevice = GetNodeKey(other.networkKey) === GetNodeKey(entry.networkKey);
-            if (isOfDevice && other.autoRenew && other.status === 'active' && this.asked.get(other)! < lapsedAt)
-                this.Expire(other, 'The device was away, and may no longer hold it.');
-        }
+    /** What a device notifies it holds, though its acknowledgement was lost, or it was away. */
+    private recognise(entry: CovSubscription): void {
+        if (entry.status !== 'noReply') return;
+        const sinceAsked = this.clock.elapsed() - (this.asked.get(entry) ?? 0);
+        const timeLeft = Math.min(lifetimeOf(entry) - sinceAsked, (entry.lastTimeRemaining || Infinity) * 1000);
+        if (timeLeft <= 0) return;
+        const detail = 'The device holds it: it has sent a notification.';
+        Object.assign(entry, this.hold(entry, TermsOf(entry.kind, entry.parameters), timeLeft), { detail });
+        this.tell.changed();
+    }
+
+    private hold(entry: CovSubscription, terms: CovTerms, timeLeft: number): Partial<CovSubscription> {
+        this.lapses.delete(entry);
+        this.pauses.delete(entry);
+        this.agreed.set(entry, terms);
+        this.addresses.set(entry, this.ownAddresses());
+        this.ends.set(entry, this.clock.elapsed() + timeLeft);
+        return { ...terms, status: 'active', expiresAt: timeLeft < Infinity ? Math.round(this.clock.now() + timeLeft) : null };
     }
 
     private afterRefusal(entry: CovSubscription, { purpose }: CovRequest, reply: ConfirmedReply): Partial<CovSubscription> {
@@ -306,7 +351,7 @@ export class CovList {
         }
         const unacknowledged = entry.status === 'cancelling' ? 'noReply' : entry.status;
         return {
-            status: entry.acknowledgedAt ? 'active' : unacknowledged,
+            status: this.isHeld(entry) ? 'active' : unacknowledged,
             detail: `The cancellation was refused. ${DescribeReply(reply)}`,
         };
     }

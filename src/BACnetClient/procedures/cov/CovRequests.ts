@@ -19,7 +19,7 @@ export const COV_ACTIONS = {
 const KINDS = ['object', 'property'] as const;
 
 /** What a subscribe asks for. */
-export type CovTerms = ReturnType<typeof termsOf>;
+export type CovTerms = ReturnType<typeof TermsOf>;
 
 export interface CovRequest {
     purpose: 'subscribe' | 'renewal' | 'cancel';
@@ -28,7 +28,7 @@ export interface CovRequest {
 
 const numberOf = (value: unknown) => (IsFiniteNumber(value) ? Number(value) : null);
 
-function termsOf(kind: CovSubscription['kind'], given: TaskParameters) {
+export function TermsOf(kind: CovSubscription['kind'], given: TaskParameters) {
     const { networkKey } = given;
     const ofProperty = (value: unknown, isUsed: unknown) => (kind === 'property' && IsFlagSet(isUsed) ? numberOf(value) : null);
     const process = numberOf(given.subscriberProcessIdentifier) ?? 0;
@@ -63,5 +63,5 @@ export function CovRequestOf({ action, parameters }: RequestData): CovRequest | 
     const kind = KINDS.find(each => action === COV_ACTIONS[each].subscribe || action === COV_ACTIONS[each].cancel);
     if (!kind || !parameters) return undefined;
     const subscribing = parameters._meta?.reference === RENEW_REFERENCE ? 'renewal' : 'subscribe';
-    return { purpose: action === COV_ACTIONS[kind].cancel ? 'cancel' : subscribing, terms: termsOf(kind, parameters) };
+    return { purpose: action === COV_ACTIONS[kind].cancel ? 'cancel' : subscribing, terms: TermsOf(kind, parameters) };
 }

@@ -10,6 +10,8 @@ import type { ClientCore, CovSubscriptionList } from '../../contracts';
 import { SendNotification } from '../../networking/errors/ConnectionNotices';
 import { ANY_ADDRESS, isLoopback } from '../../networking/ip/LocalAddresses';
 import { ConnectionRateLimiter, CreateDefaultConnectionRateLimiterConfig } from '../../scheduling/ConnectionRateLimiter';
+import { GetAdmissionKey, GetStationKey } from '../../scheduling/Stations';
+import { Tally } from '../../scheduling/Tally';
 import { IsOnNetworks } from '../OnNetworks';
 import type { GetContext } from '../SendNow';
 import { SendNow } from '../SendNow';
@@ -21,6 +23,8 @@ const TICK_MS = 5000;
 const SILENT_MS = 2 * TICK_MS;
 const MIN_RENEW_LEAD_S = 5;
 const MAX_RENEW_LEAD_S = 60;
+const MADE_AGAIN_AT_ONCE = 5;
+const NEXT_RENEWAL_MS = 10;
 /** A busy site notifies a thousand times a second, and the page gets the whole list each time. */
 const COUNTS_SHOWN_MS = 250;
 const CANCEL_WAIT_MS = 1000;
@@ -36,6 +40,10 @@ const RENEWED: readonly CovSubscriptionStatus[] = ['active', 'expired', 'noReply
 const RenewLeadMs = (lifetime: number) => Math.min(MAX_RENEW_LEAD_S, Math.max(MIN_RENEW_LEAD_S, lifetime / 4)) * 1000;
 
 const IsOnNetwork = (host: string) => host !== ANY_ADDRESS && !isLoopback(host);
+
+const isLapsed = ({ status }: CovSubscription) => status !== 'active';
+
+const slotsOf = ({ networkKey }: CovSubscription) => GetAdmissionKey(GetStationKey(networkKey));
 
 const IsRenewed = ({ autoRenew }: CovSubscription) => autoRenew;
 
@@ -56,6 +64,7 @@ export function CreateCovSubscriptions(
     const all = () => [...list.entries.values()];
     let timer: NodeJS.Timeout | undefined;
     let publishing: NodeJS.Timeout | undefined;
+    let next: NodeJS.Timeout | undefined;
     let isClosing = false;
 
     function PublishSoon(): void {
@@ -72,7 +81,8 @@ export function CreateCovSubscriptions(
 
     function StopTimer(): void {
         clearInterval(timer);
-        timer = undefined;
+        clearTimeout(next);
+        timer = next = undefined;
     }
 
     function send(entry: CovSubscription, purpose: 'subscribe' | 'cancel', reference: string): SendOutcome {
@@ -107,8 +117,25 @@ export function CreateCovSubscriptions(
             .filter(entry => entry.status === 'active' && IsRenewed(entry) && !entry.renewing && !isWithoutLink(entry));
         for (const entry of astray) list.Expire(entry, "This computer's address has changed.");
         if (hasMoved || over.length + astray.length > 0) Publish();
-        const due = all().filter(entry => isRenewalDue(entry, list.TimeLeft(entry)) && !isWithoutLink(entry));
-        for (const entry of list.InTurn(due)) if (!list.IsPaused(entry) && !isKeptBack(entry)) SendRenewal(entry);
+        RenewDue();
+    }
+
+    /**
+     * Those that are still held can't wait. On a bus that was without power hundreds are to be made again, and would take it for many
+     * seconds: of them a few are out at once, and the next follows an answer.
+     */
+    function RenewDue(isMeant = (_entry: CovSubscription) => true): void {
+        clearTimeout(next);
+        next = undefined;
+        const out = new Tally();
+        for (const entry of all()) if (entry.renewing && isLapsed(entry)) out.add(slotsOf(entry));
+        const due = all().filter(entry => isMeant(entry) && isRenewalDue(entry, list.TimeLeft(entry)) && !isWithoutLink(entry));
+        for (const entry of list.InTurn(due)) {
+            const slots = isLapsed(entry) && slotsOf(entry);
+            if (list.IsPaused(entry) || isKeptBack(entry) || (slots && out.get(slots) >= MADE_AGAIN_AT_ONCE)) continue;
+            if (slots) out.add(slots);
+            SendRenewal(entry);
+        }
     }
 
     const isKeptBack = (entry: CovSubscription) =>
@@ -185,10 +212,15 @@ export function CreateCovSubscriptions(
 
     return {
         RecordCovTaskOutcome: list.RecordCovTaskOutcome,
-        RecordCovReply: list.RecordCovReply,
+        RecordCovReply(requestData, packet) {
+            list.RecordCovReply(requestData, packet);
+            if (requestData.parameters?._meta?.reference === RENEW_REFERENCE)
+                next ??= setTimeout(RenewDue, NEXT_RENEWAL_MS, isLapsed).unref();
+        },
         RecordCovTimeout: list.RecordCovTimeout,
         RecordCovNotification: list.RecordCovNotification,
         NoteHeard: list.NoteHeard,
+        NoteUnanswered: list.NoteUnanswered,
         HasLiveCovSubscriptions: () => all().some(IsLiveCovSubscription),
 
         RegisterCovSubscriptionsControl() {
