@@ -70,7 +70,7 @@ it.runIf(canIsolate)(
         await open('Network-Number-Is');
         await type({ networkNumber: '310' });
         await send();
-        await page.locator('[data-status=notSent]').getByText('only while the Brindor acts as a router').waitFor();
+        await page.locator('[data-status=notTaken]').getByText('only while the Brindor acts as a router').waitFor();
         await open('BACnet/SC Certificates');
         await page.getByText('Target Network Port').first().waitFor();
         const others = BACNET_COMMAND_DEFINITIONS.filter(
