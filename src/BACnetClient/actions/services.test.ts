@@ -100,6 +100,7 @@ it.each<Case>([
     ],
     ['SendRawUnconfirmedRequest', { serviceChoice: 8, npduPriority: 'Urgent' }, 'npduPriority=Urgent (expected normal'],
     ['SendRouterAvailableToNetwork', { networks: '5 65535' }, 'networks: "65535" is not a network number (1 to 65534).'],
+    ['SendRouterBusyToNetwork', { networks: '5 1.000' }, 'networks: "1.000" is not a network number (1 to 65534).'],
     ['SendInitializeRoutingTable', { entries: [] }, 'with none the message is a query'],
     ['SendEstablishConnectionToNetwork', { dnet: 0, terminationTime: 0 }, 'dnet must be 1 to 65534.'],
     ['SendWhatIsNetworkNumber', everyone, 'What-Is-Network-Number is never routed'],

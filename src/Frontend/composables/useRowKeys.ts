@@ -2,8 +2,11 @@ import { nextTick } from 'vue';
 
 const removersIn = (list: Element) => [...list.querySelectorAll<HTMLElement>('[data-remove]')];
 
-/** The pressed button goes with its row: the one that comes up in its place takes the focus. */
-async function handOnFocus(): Promise<void> {
+/**
+ * The pressed button goes with its row: the one that comes up in its place takes the focus. To be called in the same turn. The list is
+ * marked with `data-rows`, the buttons that remove a row with `data-remove`.
+ */
+export async function HandOnFocus(): Promise<void> {
     const pressed = document.activeElement;
     const list = pressed?.closest('[data-rows]');
     if (!list) return;
@@ -14,7 +17,7 @@ async function handOnFocus(): Promise<void> {
 
 /**
  * Keys for rows that have none of their own. A control holds what is typed in it until that is a value: by such a key it stays with
- * its row when one above goes. The list is marked with `data-rows`, the buttons that remove a row with `data-remove`.
+ * its row when one above goes. The list is marked as for `HandOnFocus`.
  */
 export function useRowKeys() {
     const keys: number[] = [];
@@ -24,7 +27,7 @@ export function useRowKeys() {
         /** To be called in the same turn as the row goes, after it. */
         Remove(index: number): void {
             keys.splice(index, 1);
-            void handOnFocus();
+            void HandOnFocus();
         },
     };
 }

@@ -1,8 +1,9 @@
 import { inject, nextTick, provide, watch, type InjectionKey } from 'vue';
 
 /**
- * A drop-down with search holds text that names no entry, and tells so by the browser's own validity. That alone keeps a form from
- * being sent. Whatever else uses what fields show asks `HoldsBack` first, as the main buttons do by themselves.
+ * A drop-down with search holds text that names no entry, as a field for a clock does what is no date or time. Both tell so by the
+ * browser's own validity. That alone keeps a form from being sent. Whatever else uses what fields show asks `HoldsBack` first, as the
+ * main buttons do by themselves.
  */
 const heldIn = (place: Element | null) =>
     [...(place?.querySelectorAll('input') ?? [])].filter(input => input.willValidate && input.validity.customError);

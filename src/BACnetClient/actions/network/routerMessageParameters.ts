@@ -1,4 +1,4 @@
-import { IsFiniteNumber, IsPresent, MAX_UINT8, ParseHexBuffer, QuotedValue } from '../../../Common/taskParameters';
+import { HasPoint, IsFiniteNumber, IsPresent, MAX_UINT8, ParseHexBuffer, QuotedValue } from '../../../Common/taskParameters';
 import { isRecord } from '../../../Common/Unknown';
 import { Counted } from '../frame';
 import type { TaskFields } from '../frame';
@@ -15,7 +15,7 @@ const ROW_OCTETS = 4;
 
 /** Blanks are no 0 here: as a port ID that would take the network out of a router's table. */
 function wholeNumber(value: unknown, min: number, max: number): number | undefined {
-    const number = IsFiniteNumber(value) ? Number(value) : NaN;
+    const number = IsFiniteNumber(value) && !HasPoint(value) ? Number(value) : NaN;
     return Number.isInteger(number) && number >= min && number <= max ? number : undefined;
 }
 

@@ -209,6 +209,7 @@ describe('the payload', () => {
             { changeList: [4, 5, 7].map(dataType => ({ dataType, value: dataType === 7 ? '0x10' : '16' })) },
         ],
         ['SendDeleteObject', { objectType: ' ', objectInstance: 'Infinity' }, { objectType: ' ', objectInstance: 'Infinity' }],
+        ['SendRouterBusyToNetwork', { networks: '1.000' }, { networks: '1.000' }],
         [
             'SendGetAlarmSummary',
             { timeoutMs: '5000', retryCount: '', hopCount: 3 },

@@ -285,3 +285,35 @@ it("counts each letter of a Group member's properties as a change, and leaves th
     await field.trigger('blur');
     expect(field.element.value).toBe('85, 87[16]');
 });
+
+it('takes the times of a schedule as they are typed, and hands on none that is unclear', async () => {
+    const at = (hour: number) => ({ time: { hour, minute: 0, second: 0, hundredthSecond: 0 }, value: 21 });
+    const weekly = [[at(18)], [], [], [], [], [], []];
+    const modelValue = {
+        ...{ valueType: 'real', default: 16, priorityForWriting: 16, weekly, exceptions: [], references: [] },
+        effectivePeriod: { start: null, end: null },
+    } as unknown as Structure;
+    const editor = mount(StackObjectEditor, {
+        props: {
+            ...{ objectType: 'schedule', modelValue, objects: [], brindorInstance: 1 },
+            'onUpdate:modelValue': (structure: Structure): void => void editor.setProps({ modelValue: structure }),
+        },
+    });
+    const [time, start] = ['HH:MM:SS', 'YYYY-MM-DD'].map(form => editor.get<HTMLInputElement>(`input[placeholder="${form}"]`));
+    async function typed(field = time!, ...texts: string[]) {
+        for (const text of texts) await field.setValue(text);
+        const isTaken = field.element.checkValidity();
+        await field.trigger('blur');
+        return [field.element.value, isTaken];
+    }
+    expect(await typed(time, '6:00', '6:00 PM')).toEqual(['6:00 PM', false]);
+    expect(editor.text()).toContain('Time must be HH:MM');
+    expect(editor.props('modelValue')).toEqual(modelValue);
+    expect(await typed(time, '6:00')).toEqual(['06:00:00', true]);
+    expect(await typed(start, '07/01/2026')).toEqual(['07/01/2026', false]);
+    expect(await typed(start, '2026-1-7')).toEqual(['2026-01-07', true]);
+    expect(editor.props('modelValue')).toMatchObject({
+        weekly: { 0: [at(6)] },
+        effectivePeriod: { start: { year: 2026, month: 1, day: 7 } },
+    });
+});

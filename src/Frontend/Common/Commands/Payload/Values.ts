@@ -18,7 +18,7 @@ export const TEXT_PARAMETER_KEYS: ReadonlySet<string> = new Set([
         'validDays',
     ],
     ...['fileDataHex', 'recordsHex', 'serviceBytesHex', 'serviceParametersHex', 'messageDataHex'],
-    ...['deviceMACAddress', 'recipientMacAddress', 'portInfo', 'address', 'mask'],
+    ...['deviceMACAddress', 'recipientMacAddress', 'portInfo', 'address', 'mask', 'networks'],
 ]);
 
 export const CleanValue = (value: unknown): unknown => (IsPresent(value) ? value : undefined);

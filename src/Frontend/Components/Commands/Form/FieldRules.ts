@@ -1,4 +1,5 @@
 import { computed, isReactive, type ComputedRef } from 'vue';
+import { Datatype } from '../../../../Common/Packet';
 import { CWIDTH_BOUNDS, HasPoint, IsFiniteNumber, IsPresent } from '../../../../Common/taskParameters';
 import { isRecord } from '../../../../Common/Unknown';
 import {
@@ -81,6 +82,8 @@ export function IsFieldMissing(field: FieldDefinition, state: PageState): boolea
 
 /** Blanks alone are no number, or they would go out as 0. */
 const numberIn = (value: unknown) => (IsFiniteNumber(value) ? Number(value) : NaN);
+const notANumber = ({ real }: FieldDefinition, value: unknown) =>
+    real ? DescribeTypedValueProblem(Datatype.Double, textOf(value)) : 'Must be a number';
 const isWhole = (value: unknown) => Number.isInteger(numberIn(value)) && !HasPoint(value);
 
 /** What is wrong with a text of a certain form, or a value beside its datatype; `scope` is the form or the row that holds it. */
@@ -99,7 +102,7 @@ function cellProblem(column: FieldDefinition, row: CommandForm): string {
     if (problem) return `is wrong. ${problem}`;
     if (inputType !== 'number') return '';
     const number = numberIn(row[key]);
-    if (Number.isNaN(number)) return 'must be a number';
+    if (Number.isNaN(number)) return `is wrong. ${notANumber(column, row[key])}`;
     if (!real && !isWhole(row[key])) return 'must be a whole number, without a point';
     if (min != null && number < min) return `min ${min}`;
     return max != null && number > max ? `max ${max}` : '';
@@ -137,7 +140,7 @@ export function GetFieldValidationError(field: FieldDefinition, state: PageState
     if (hexMaxBytes != null) return DescribeHexProblem(value, hexMaxBytes);
     if (inputType !== 'number' && min == null && max == null) return textProblem(field, state.form);
     const number = numberIn(value);
-    if (Number.isNaN(number)) return 'Must be a number';
+    if (Number.isNaN(number)) return notANumber(field, value);
     if (!real && !isWhole(value)) return 'Must be a whole number, without a point';
     if (min != null && number < min) return `Min ${min}`;
     if (max != null && number > max) return `Max ${max}`;

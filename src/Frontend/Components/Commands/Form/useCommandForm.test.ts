@@ -412,6 +412,7 @@ it.each<[page: string, field: string, typed: unknown, problem: string]>([
     ['ReadRange', 'referenceDateTime', '07/01/2026 06:00', 'Date must be YYYY-MM-DD, as in 2026-09-16'],
     ['DeleteObject', 'connectionString', '10.0.0.5:0', 'Nothing can be sent to port 0. BACnet/IP devices most often have 47808.'],
     ['WriteTimerStateChangeValue', 'value', '21,5', 'Must be a number, with a point as in 21.5'],
+    ['WriteLightingCommand', 'targetLevel', '42,5', 'Must be a number, with a point as in 21.5'],
     ['WriteDateTimeValue', 'date', '2026-13-40', 'Date has a year, month or day out of range: 2026-13-40'],
     ['WriteDateTimeValue', 'time', '25:00', 'Time has a field out of range: 25:00'],
     [

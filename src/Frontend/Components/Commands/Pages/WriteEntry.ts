@@ -19,6 +19,7 @@ export const DataType = {
     Real: '4',
     Double: '5',
     OctetString: '6',
+    CharacterString: '7',
     BitString: '8',
     Enumerated: '9',
     Date: '10',
@@ -97,7 +98,8 @@ function valueOf(entry: WriteEntry): [sent: string, label?: string] {
     if (dataType === DataType.Real || dataType === DataType.Double) return [DecimalText(value)];
     const notation = NotationFor(entry);
     const octets = notation?.read(value);
-    if (!notation || octets == null) return [value];
+    // Blanks count in a text alone.
+    if (!notation || octets == null) return [dataType === DataType.CharacterString ? value : value.trim()];
     const [sent, written] = [`0x${octets}`, notation.write(octets)];
     return [sent, written === octets ? sent : `${written} (${sent})`];
 }

@@ -1,4 +1,4 @@
-/** Dates and times of a structure in the browser's fields, and back. */
+/** Dates and times of a structure as they are typed, and back. */
 import { twoDigits } from '../../../../Common/BACnetDateFormat';
 import type { DateFields, TimeFields } from '../../../../Common/Records/ObjectStructures';
 
