@@ -213,6 +213,13 @@ describe('writes that go out one by one', () => {
         expect(ClassifyOutcome(entry)?.kind).toBe('no-reply');
     });
 
+    it("doesn't say that nothing was sent when one was, and wasn't answered", () => {
+        const { entry, result } = Sent(WRITE, [write(1), write(2)]);
+        result(TIMED_OUT);
+        result('No token.', 'noTurn');
+        expect(TellingOf(entry).isDone).toBe('perhaps');
+    });
+
     it('takes one acknowledgement for all that travelled together', () => {
         const { entry, result, reply } = Sent(WRITE, [write(1), write(2)]);
         result();
