@@ -326,6 +326,7 @@ describe('what is told of the device beside a write', () => {
             });
         }
         expect(says(entry)).toBe([told, '7.0'].filter(Boolean).join());
+        expect(TellingOf(entry).news, 'nobody may take it for the other').toContain('Analog Output 2 = 7.0');
     });
 
     it.each([
