@@ -370,6 +370,23 @@ describe('the card of a change that is not done', () => {
         expect(cards()).toHaveLength(10);
     });
 
+    it('makes room for those of later restores once one has succeeded, from whatever file', () => {
+        const { tracker, host } = Sent('bacnetClient:SendWhoIs');
+        const restore = (requestId: string, status: ProcedureStatus) => {
+            const start = { networkKey, mode: 'restore', deviceInstance: 1200, filePath: `/${requestId}.json` } as const;
+            tracker.RegisterSentRequest('Restores', requestId, 'bacnetClient:StartBackupRestoreProcedure', start);
+            host.deliver(EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, {
+                ...{ ...start, requestId, status, procedureId: requestId, sequence: 1, timeStamp: '' },
+            });
+        };
+        restore('failed', 'failed');
+        for (let times = 0; times < 11; times++) restore(`${times}`, 'running');
+        expect(tracker.FindEntry('failed')).toBeDefined();
+        restore('done', 'succeeded');
+        restore('next', 'running');
+        expect(tracker.FindEntry('failed')).toBeUndefined();
+    });
+
     it.each<[string, PropertyElement, { kind: string } | undefined, boolean]>([
         ['another value', write(2), undefined, true],
         ['the same value at another priority', write(1, 10), undefined, true],

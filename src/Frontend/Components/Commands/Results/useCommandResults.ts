@@ -56,14 +56,18 @@ const propertiesMoved = (element: PropertyElement) => [
     ...(element.usePriority ? [PropertyIdentity({ ...element, propertyIdentifier: PROPERTY.PRIORITY_ARRAY })] : []),
 ];
 
-/** By these a later request for the same is known. What adds something is known by that, wherever it comes to stand. */
+/**
+ * By these a later request for the same is known. What adds something is known by that, wherever it comes to stand, and a procedure by
+ * what it does, whatever its file.
+ */
 function targetsOf({ action, payload, formParameters }: CommandResultEntry): string[] {
     const { networkKey, properties, _meta, ...request } = payload;
     const station = StationOf(networkKey);
     if (properties) return properties.map(value => `${station}/${ElementIdentity(value)}/${String(value.priority)}`);
     if (IsWriteAction(action) && !IsChecked(formParameters?.enlargeArray))
         return [`${station}/${ElementIdentity(request as unknown as PropertyElement)}`];
-    return [JSON.stringify([station, action, { ...(formParameters ?? request), propertyArrayIndex: undefined }])];
+    const what = request.procedure ?? request.mode ?? { ...(formParameters ?? request), propertyArrayIndex: undefined };
+    return [JSON.stringify([station, action, what])];
 }
 
 /** What is known of an entry besides what its card shows. */
@@ -195,7 +199,9 @@ export function useCommandResults() {
 
     function HandleProcedure(message: RunningProcedure): void {
         const entry = FindEntry(message.requestId);
-        if (entry) TakeProcedure(entry, message);
+        if (!entry) return;
+        TakeProcedure(entry, message);
+        takeOver(entry);
     }
 
     /** A procedure goes on when its page is left, and has its card on the next visit too. */
