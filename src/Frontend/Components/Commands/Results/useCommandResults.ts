@@ -1,4 +1,4 @@
-import { onScopeDispose, shallowReactive, watch } from 'vue';
+import { computed, onScopeDispose, shallowReactive, watch } from 'vue';
 import { IsChange } from '../../../../Common/ActionClassification';
 import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { NetworkOf } from '../../../../Common/Networks';
@@ -94,7 +94,8 @@ export function useCommandResults() {
     /** Tasks that the client only checks have no card. */
     const checks = new Map<string, (result: CommandResult) => void>();
 
-    const allEntries = () => [...entriesByCommand.values()].flat();
+    const entries = computed(() => [...entriesByCommand.values()].flat());
+    const allEntries = () => entries.value;
     const GetEntriesForCommand = (commandName: string) => entriesByCommand.get(commandName) ?? [];
     const FindEntry = (requestId: string) => allEntries().find(entry => entry.requestId === requestId);
 
@@ -230,13 +231,14 @@ export function useCommandResults() {
             return takeOver(asked);
         }
 
-        const entries = allEntries();
-        const latest = entries.filter(({ sentAt }) => Date.now() - Date.parse(sentAt) <= REPLY_WINDOW_MS);
+        const latest = allEntries().filter(
+            ({ action, sentAt }) => AwaitsBbmdReply(action) && Date.now() - Date.parse(sentAt) <= REPLY_WINDOW_MS,
+        );
         const { answered, unheard } = AnsweredByBbmd(latest, message);
         unheard.forEach(HearNothing);
         if (answered) return TakeReply(answered, ToReplyDetail(message, answered.payload));
 
-        for (const entry of entries) {
+        for (const entry of allEntries()) {
             const { replies, isListening } = entry;
             if (!replies || !isListening || replies.length >= MAX_REPLIES) continue;
             const row = IsExpectedReply(entry, message) && ToReplyRow(message);
