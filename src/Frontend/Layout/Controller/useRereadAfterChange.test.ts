@@ -115,18 +115,19 @@ describe('what was written is read again', () => {
         expect(host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH)[0]!.parameters.networkKey).toBe(DEVICE);
     });
 
-    it('a week, a list and the like once, and whole', () => {
+    it.each<[string, TaskAction, object]>([
+        ['a week, a list and the like', 'bacnetClient:SendWritePropertyConstructed', { propertyArrayIndex: 3 }],
+        ['an array whose size was written', WRITE, { propertyArrayIndex: 0 }],
+    ])('%s twice, and whole', (_, action, place) => {
         const { host, hear, answer, reads } = Start();
-        const exception = { objectType: 17, objectInstance: 1, propertyIdentifier: 38, usePropertyArrayIndex: true };
-        hear('bacnetClient:SendWritePropertyConstructed', { networkKey: DEVICE, ...exception, propertyArrayIndex: 3 });
+        const written = { objectType: 17, objectInstance: 1, propertyIdentifier: 38, usePropertyArrayIndex: true, ...place };
+        hear(action, { networkKey: DEVICE, ...(action === WRITE ? { properties: [written] } : written) });
         vi.advanceTimersByTime(300);
         answer();
         vi.advanceTimersByTime(60_000);
-        expect(reads()).toEqual(['1/38']);
-        hear(WRITE, { networkKey: DEVICE, properties: [{ ...exception, propertyArrayIndex: 0 }] });
-        vi.advanceTimersByTime(60_000);
-        const [, { parameters } = expect.fail()] = host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH);
-        expect(parameters.properties, 'after its size').toMatchObject([{ usePropertyArrayIndex: false }]);
+        expect(reads()).toEqual(['1/38', '1/38']);
+        const [{ parameters } = expect.fail()] = host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH);
+        expect(parameters.properties).toMatchObject([{ usePropertyArrayIndex: false }]);
     });
 
     it('not on the next network, nor when its device has left the tree', async () => {

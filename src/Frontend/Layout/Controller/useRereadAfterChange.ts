@@ -16,7 +16,9 @@ import { IdentityOf, IsOfState, IsReadInTurn, ReadsInTurn } from './ReadsInTurn'
 import { KeyOfAsked } from './useSilenceNotices';
 
 /** Gateways, and controllers with program rounds, acknowledge a write first and carry it out some seconds later. */
-const LOOKS_MS = [250, 2000, 5000, 10_000] as const;
+const LOOKS_MS = [250, 2000, 5000, 10_000];
+/** For what takes long to read, or wasn't written itself. */
+const FEW_LOOKS_MS = [250, 10_000];
 const CHANGES = /:Send(WriteProperty|AddListElement|RemoveListElement|AcknowledgeAlarm|LifeSafetyOperation)/;
 
 interface RereadOptions {
@@ -98,7 +100,7 @@ export function useRereadAfterChange({ selectedKey, isCovered }: RereadOptions):
         const isLong = parameters.propertyIdentifier !== undefined;
         const long = isLong ? [parameters as unknown as PropertyElement] : written.filter(isSize);
         for (const { objectType, objectInstance, propertyIdentifier } of long)
-            plan(networkKey, [{ objectType, objectInstance, propertyIdentifier }], LOOKS_MS.slice(0, 1));
+            plan(networkKey, [{ objectType, objectInstance, propertyIdentifier }], FEW_LOOKS_MS);
         for (const element of written) if (!isSize(element)) plan(networkKey, [element], LOOKS_MS);
         const objects = [...written, ...long].map(({ objectType, objectInstance }) => `${objectType}/${objectInstance}`);
         for (const object of new Set(objects)) plan(networkKey, shownOf(`${networkKey}/${object}`).filter(IsOfState), LOOKS_MS);
@@ -125,7 +127,7 @@ export function useRereadAfterChange({ selectedKey, isCovered }: RereadOptions):
     watch([outdatedKey, isCovered], ([key, covered]) => {
         if (!key || covered) return;
         outdatedKey.value = '';
-        if (key === selectedKey()) plan(DeviceNetworkKey(key), shownOf(key).filter(mayHaveMoved), [LOOKS_MS[0], LOOKS_MS[3]]);
+        if (key === selectedKey()) plan(DeviceNetworkKey(key), shownOf(key).filter(mayHaveMoved), FEW_LOOKS_MS);
     });
     // On the next network another device may have the address.
     useNetworkChange(leave);
