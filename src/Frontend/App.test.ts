@@ -297,7 +297,7 @@ it('reads the first row and the one where a held key stops, and asks before it c
     expect(host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_CLEAR)).toHaveLength(1);
 });
 
-it('reads again what a change may have moved that timed out, and opens nothing when that fails', async () => {
+it('reads again what a change that timed out may have written, and opens nothing when that fails', async () => {
     deviceTree.InsertObject(DEVICE, 17, 1);
     const host = start();
     emitter.emit('activity-log:select-network-key', { networkKey: `${DEVICE}/17/1` });
@@ -310,7 +310,8 @@ it('reads again what a change may have moved that timed out, and opens nothing w
         return tasks().map(task => task.parameters.networkKey);
     };
     expect(await fail('bacnetClient:SendReadProperty')).toEqual([]);
-    expect(await fail('bacnetClient:SendWritePropertyConstructed')).toEqual([`${DEVICE}/17/1`]);
+    const week = { networkKey: DEVICE, objectType: 17, objectInstance: 1, propertyIdentifier: 123 };
+    expect(await fail('bacnetClient:SendWritePropertyConstructed', week)).toEqual([DEVICE]);
     const count = NotificationsInstance.length();
     await fail('bacnetClient:SendReadProperty', tasks()[0]!.parameters);
     expect(NotificationsInstance.length(), 'nobody has asked for that read').toBe(count);

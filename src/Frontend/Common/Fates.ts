@@ -40,7 +40,8 @@ export function TakeResult(entry: CommandResultEntry, { ok, outcome, invokeId, r
     const { fates, replies, isListening } = entry;
     if (!ok) {
         const state = stateAfter(outcome, entry);
-        const left = fates.map(fate => (fate.reply ? fate : { state }));
+        // Of values that travel one by one an earlier may have left, though this one hasn't.
+        const left = fates.map(fate => (fate.reply || fate.state === 'unanswered' ? fate : { state }));
         return void Object.assign(entry, { fates: left, outcome, reason, isListening: false, isProcedure: undefined });
     }
     // The resend of one value doesn't undo the failure of another, and the first word of a procedure may come before this.

@@ -1,9 +1,11 @@
 import { IsChange } from '../../../Common/ActionClassification';
+import type { PropertyElement } from '../../../Common/Tasks';
 import { Capitalise } from '../../../Common/TextTransforms';
 import type { CommandResultEntry, ReadValue } from '../../Components/Commands/Results/CommandResultEntry';
 import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
 import { GetBACnetCommandDefinition } from '../Commands';
 import { IsWriteAction } from '../Commands/WriteActions';
+import { ElementIdentity } from '../Values/Elements';
 import { ProgressText } from './ProcedureTexts';
 import { RefusalName } from './ReplyText';
 import { IsMixed, StateOf, STATES, type RequestState } from './RequestStates';
@@ -13,10 +15,12 @@ import { Join, Plural, Preview } from './Words';
 const MAY_BE_DONE = 'It may still have taken effect.';
 const MAY_BE_PENDING = 'It may come into force only with "Activate changes" or a restart.';
 
-/** What a device holds. `values` belong to one request, which has named the object. */
-export function SaysText(values: readonly ReadValue[] = []): string {
-    const names = NamesIn(values.map(({ element }) => element));
-    const texts = values.map(({ value }, at) => (values.length > 1 ? `${names[at]} = ${value}` : value));
+/** What a device holds, of what a request has named. It needs no name where that was one value. */
+export function SaysText(values: readonly ReadValue[] = [], asked: readonly PropertyElement[] = []): string {
+    const told = new Set(values.map(({ element }) => ElementIdentity(element)));
+    const others = asked.filter(element => !told.has(ElementIdentity(element)));
+    const names = NamesIn([...values.map(({ element }) => element), ...others]);
+    const texts = values.map(({ value }, at) => (names.length > 1 ? `${names[at]} = ${value}` : value));
     return texts.length > 0 ? `The device says ${Preview(texts)}.` : '';
 }
 
@@ -68,7 +72,7 @@ export interface Telling extends RequestState {
 export function TellingOf(entry: CommandResultEntry): Telling {
     const state = StateOf(entry);
     const { isDone } = state;
-    const says = SaysText(entry.readBack);
+    const says = SaysText(entry.readBack, entry.payload.properties);
     const why = Join([refusalOf(entry), entry.reason], ' ');
     if (isDone === undefined) return { ...state, sent: SentText(entry), news: says || why || ProgressText(entry) };
     const pending = mayBePending(entry) ? MAY_BE_PENDING : '';

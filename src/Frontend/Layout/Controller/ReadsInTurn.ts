@@ -1,11 +1,14 @@
 import { TASK_PRIORITY } from '../../../Common/TaskPriorities';
 import type { CommandResult, PropertyElement, TaskParameters } from '../../../Common/Tasks';
-import { SendDiscoverObjects, SendReadProperty } from '../../BACnetActions/Senders';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
+import { SendReadProperty } from '../../BACnetActions/Senders';
 import { ElementIdentity, StationOf } from '../../Common/Values/Elements';
 
 const REFERENCE = 'ReadAfterChange';
 /** Their answer has to fit the frames of a trunk. */
 const MOST_VALUES = 10;
+/** A device that takes one at a time would be sent as many requests at once. */
+const VALUES_AT_FIRST = 2;
 const LONGEST_WAIT_MS = 15_000;
 /** The values of a list are wanted one after the other, and read together. */
 const GATHERING_MS = 10;
@@ -13,10 +16,15 @@ const GATHERING_MS = 10;
 /** Nobody has asked for these: that one fails is no news beside how the change went. */
 export const IsReadInTurn = ({ _meta }: Partial<TaskParameters> = {}): boolean => _meta?.reference === REFERENCE;
 
-/** A property of a device, or a whole object where it has no `element`. */
+const STATE: readonly number[] = [PROPERTY.PRESENT_VALUE, PROPERTY.PRIORITY_ARRAY, PROPERTY.CURRENT_COMMAND_PRIORITY];
+
+/** What most writes move on their object, and its page and the lists go by: it is read before all else. */
+export const IsOfState = ({ propertyIdentifier }: PropertyElement): boolean => STATE.includes(Number(propertyIdentifier));
+
+/** A property of a device. */
 export interface Wanted {
     networkKey: string;
-    element?: PropertyElement;
+    element: PropertyElement;
 }
 
 interface Station {
@@ -26,12 +34,11 @@ interface Station {
     requestId?: string;
     /** Of the next one. None: nothing is wanted. */
     timer?: ReturnType<typeof setTimeout>;
-    /** It takes one value at a time. */
-    isSlow?: boolean;
+    /** So many values it is asked for at a time. */
+    most: number;
 }
 
-export const IdentityOf = ({ networkKey, element }: Wanted): string =>
-    element ? `${StationOf(networkKey)}|${ElementIdentity(element)}` : networkKey;
+export const IdentityOf = ({ networkKey, element }: Wanted): string => `${StationOf(networkKey)}|${ElementIdentity(element)}`;
 
 /**
  * Reads by the program's own will. A station has one of them open at a time, and equal ones that wait become one: a device that is
@@ -42,7 +49,11 @@ export class ReadsInTurn {
 
     Ask(wanted: Wanted): void {
         const key = StationOf(wanted.networkKey) || '';
-        const station: Station = this.stations.get(key) ?? { waiting: new Map(), open: new Map() };
+        const station: Station = this.stations.get(key) ?? {
+            waiting: new Map(),
+            open: new Map(),
+            most: VALUES_AT_FIRST,
+        };
         this.stations.set(key, station);
         station.waiting.set(IdentityOf(wanted), wanted);
         station.timer ??= setTimeout(() => this.next(station), GATHERING_MS);
@@ -52,17 +63,13 @@ export class ReadsInTurn {
     TakeReply({ networkKey, properties = [], _meta }: TaskParameters, isRefused: boolean): void {
         const station = IsReadInTurn({ _meta }) && this.stations.get(StationOf(networkKey) || '');
         if (!station) return;
-        // Of a whole object the first answer counts, whatever else it takes.
-        if ([...station.open.values()].some(({ element }) => !element)) return this.next(station);
         const answered = properties
             .map(element => IdentityOf({ networkKey, element }))
             .flatMap(identity => station.open.get(identity) ?? []);
-        station.isSlow ||= answered.length > 0 && answered.length < station.open.size;
-        if (isRefused && answered.length > 1) {
-            // One by one it may tell them all the same.
-            station.isSlow = true;
-            for (const wanted of answered) station.waiting.set(IdentityOf(wanted), wanted);
-        }
+        if (answered.length > 1) station.most = isRefused ? 1 : MOST_VALUES;
+        else if (station.open.size > 1 && answered.length > 0) station.most = 1;
+        // One by one it may tell them all the same.
+        if (isRefused && answered.length > 1) for (const wanted of answered) station.waiting.set(IdentityOf(wanted), wanted);
         for (const wanted of answered) station.open.delete(IdentityOf(wanted));
         if (answered.length > 0 && station.open.size === 0) this.next(station);
     }
@@ -82,11 +89,12 @@ export class ReadsInTurn {
         clearTimeout(station.timer);
         station.timer = undefined;
         station.open.clear();
-        const [first, ...others] = station.waiting.values();
+        const rank = ({ element }: Wanted) => Number(!IsOfState(element));
+        const [first, ...others] = [...station.waiting.values()].sort((one, other) => rank(one) - rank(other));
         if (!first) return;
-        const { networkKey, element } = first;
-        const together = others.filter(other => other.element && other.networkKey === networkKey);
-        const chosen = [first, ...(element && !station.isSlow ? together.slice(0, MOST_VALUES - 1) : [])];
+        const { networkKey } = first;
+        const together = others.filter(other => other.networkKey === networkKey);
+        const chosen = [first, ...together.slice(0, station.most - 1)];
         for (const wanted of chosen) {
             station.waiting.delete(IdentityOf(wanted));
             station.open.set(IdentityOf(wanted), wanted);
@@ -94,9 +102,7 @@ export class ReadsInTurn {
         station.requestId = crypto.randomUUID();
         // One can end without a word.
         station.timer = setTimeout(() => this.next(station), LONGEST_WAIT_MS);
-        const _meta = { priority: TASK_PRIORITY.REFRESH, reference: REFERENCE };
-        if (!element) return void SendDiscoverObjects({ networkKey, _meta });
-        const properties = chosen.flatMap(wanted => wanted.element ?? []);
-        SendReadProperty({ networkKey, properties, _meta: { ..._meta, requestId: station.requestId } });
+        const _meta = { priority: TASK_PRIORITY.REFRESH, reference: REFERENCE, requestId: station.requestId };
+        SendReadProperty({ networkKey, properties: chosen.map(({ element }) => element), _meta });
     }
 }

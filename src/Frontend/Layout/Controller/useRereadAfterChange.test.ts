@@ -37,6 +37,11 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
+function show(objectKey: string, ...properties: number[]): void {
+    for (const property of properties)
+        propertyMap.Ensure(objectKey)[property] = { PropertyValue: PropertyValue('analog-output', 85, any(4, 1)) } as never;
+}
+
 function Start({ selected = '', covered = true } = {}) {
     const host = FakeBridge();
     const isCovered = ref(covered);
@@ -100,28 +105,29 @@ describe('what was written is read again', () => {
         expect(reads()).toEqual(expected);
     });
 
-    it('with what its page goes by, and by the device that the tree knows at the address', () => {
-        propertyMap.Ensure(`${DEVICE}/1/1`)[87] = { PropertyValue: PropertyValue('analog-output', 87, [any(0, null)]) } as never;
-        const { write, host } = Start();
-        write([value(1), value(2)], ACK, '/IP/10.0.0.5:47808/0');
-        vi.advanceTimersByTime(1000);
-        const [{ parameters } = expect.fail()] = host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH);
-        expect(parameters.networkKey).toBe(DEVICE);
-        expect(parameters.properties?.map(read => `${read.objectInstance}/${read.propertyIdentifier}`)).toEqual([
-            '1/85',
-            '1/87',
-            '2/85',
-        ]);
+    it('with what a write moves of the object, and by the device that the tree knows at the address', () => {
+        show(`${DEVICE}/1/1`, 85, 87, 110);
+        const { write, answer, host, reads } = Start();
+        write([value(1, 104), value(2)], ACK, '/IP/10.0.0.5:47808/0');
+        vi.advanceTimersByTime(300);
+        answer();
+        expect(reads(), 'it has to show first that it answers several').toEqual(['2/85 1/85', '1/87 1/104']);
+        expect(host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH)[0]!.parameters.networkKey).toBe(DEVICE);
     });
 
-    it('a week, a list and the like once, and whole', () => {
-        const { hear, answer, reads } = Start();
-        const exception = { objectType: 17, objectInstance: 1, propertyIdentifier: 38, usePropertyArrayIndex: true };
-        hear('bacnetClient:SendWritePropertyConstructed', { networkKey: DEVICE, ...exception, propertyArrayIndex: 3 });
+    it.each<[string, TaskAction, object]>([
+        ['a week, a list and the like', 'bacnetClient:SendWritePropertyConstructed', { propertyArrayIndex: 3 }],
+        ['an array whose size was written', WRITE, { propertyArrayIndex: 0 }],
+    ])('%s twice, and whole', (_, action, place) => {
+        const { host, hear, answer, reads } = Start();
+        const written = { objectType: 17, objectInstance: 1, propertyIdentifier: 38, usePropertyArrayIndex: true, ...place };
+        hear(action, { networkKey: DEVICE, ...(action === WRITE ? { properties: [written] } : written) });
         vi.advanceTimersByTime(300);
         answer();
         vi.advanceTimersByTime(60_000);
-        expect(reads()).toEqual(['1/38']);
+        expect(reads()).toEqual(['1/38', '1/38']);
+        const [{ parameters } = expect.fail()] = host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH);
+        expect(parameters.properties).toMatchObject([{ usePropertyArrayIndex: false }]);
     });
 
     it('not on the next network, nor when its device has left the tree', async () => {
@@ -179,8 +185,9 @@ describe('a device that is slow to answer', () => {
     });
 });
 
-it('the object on show is read whole, once nothing covers it', async () => {
+it('the object on show is read but for its lists, once nothing covers it', async () => {
     const selected = `${DEVICE}/17/1`;
+    show(selected, 38, 81, 85);
     const { write, hear, answer, reads, isCovered } = Start({ selected });
     write([value(1)]);
     vi.advanceTimersByTime(300);
@@ -188,10 +195,13 @@ it('the object on show is read whole, once nothing covers it', async () => {
     isCovered.value = false;
     await nextTick();
     vi.advanceTimersByTime(300);
-    expect(reads()).toEqual(['1/85', selected]);
+    expect(reads()).toEqual(['1/85', '1/85 1/81']);
     answer();
+    vi.advanceTimersByTime(60_000);
+    answer();
+    const before = reads().length;
     hear('bacnetClient:SendAcknowledgeAlarm', { networkKey: DEVICE });
     await nextTick();
     vi.advanceTimersByTime(300);
-    expect(reads().slice(2)).toEqual([selected]);
+    expect(reads().slice(before)).toEqual(['1/85 1/81']);
 });

@@ -1,22 +1,24 @@
 import { onScopeDispose, ref, watch } from 'vue';
 import type { BACnetJSONPacket } from '../../../Common/Packet';
+import { IsFlagSet } from '../../../Common/taskParameters';
 import type { PropertyElement, TaskParameters } from '../../../Common/Tasks';
-import { PROPERTY } from '../../../Enumerations/Identifiers';
+import { propertyRecord } from '../../../Enumerations/Lookup';
 import { useChannel } from '../../../PageCommon/useChannel';
-import { EventNames, MessageChannels } from '../../bridge';
-import { IsEnlarging } from '../../Common/Commands/Enlarging';
+import { EventNames, MessageChannels, NetworkKeyDecoder } from '../../bridge';
 import { RefusedValues } from '../../Common/Fates';
 import { StationOf } from '../../Common/Values/Elements';
+import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import { DestinationKeyOf } from '../../Components/Commands/Pages/PageDestination';
 import { useNetworkChange } from '../../stores/Brindor';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { propertyMap } from '../../stores/PropertyMap';
-import { IdentityOf, IsReadInTurn, ReadsInTurn, type Wanted } from './ReadsInTurn';
+import { IdentityOf, IsOfState, IsReadInTurn, ReadsInTurn } from './ReadsInTurn';
 import { KeyOfAsked } from './useSilenceNotices';
 
 /** Gateways, and controllers with program rounds, acknowledge a write first and carry it out some seconds later. */
 const LOOKS_MS = [250, 2000, 5000, 10_000];
-const ONCE_MS = LOOKS_MS.slice(0, 1);
+/** For what takes long to read, or wasn't written itself. */
+const FEW_LOOKS_MS = [250, 10_000];
 const CHANGES = /:Send(WriteProperty|AddListElement|RemoveListElement|AcknowledgeAlarm|LifeSafetyOperation)/;
 
 interface RereadOptions {
@@ -25,14 +27,24 @@ interface RereadOptions {
     isCovered(): boolean;
 }
 
-/** The properties of a command whose values the object has shown: its page goes by them. */
-function besides({ propertyIdentifier, ...object }: PropertyElement, deviceKey: string): PropertyElement[] {
-    if (Number(propertyIdentifier) !== PROPERTY.PRESENT_VALUE) return [];
-    const shown = propertyMap.Peek(`${deviceKey}/${object.objectType}/${object.objectInstance}`);
-    return [PROPERTY.PRIORITY_ARRAY, PROPERTY.CURRENT_COMMAND_PRIORITY]
-        .filter(property => shown?.[property]?.PropertyValue)
-        .map(property => ({ ...object, propertyIdentifier: property }));
+/** The properties of which the object has shown a value. */
+function shownOf(objectKey: string): PropertyElement[] {
+    const { objectType, objectInstance } = NetworkKeyDecoder.GetNetworkObject(objectKey);
+    if (objectType === false || objectInstance === false) return [];
+    return Object.entries(propertyMap.Peek(objectKey) ?? {})
+        .filter(([name, node]) => /^\d+$/.test(name) && node?.PropertyValue)
+        .map(([name]) => ({ objectType, objectInstance, propertyIdentifier: Number(name) }));
 }
+
+/** What a change may have moved of an object besides what it has written: none of the lists. */
+function mayHaveMoved(element: PropertyElement): boolean {
+    const { IsArray, IsList } = propertyRecord(Number(element.objectType), Number(element.propertyIdentifier)) ?? {};
+    return IsOfState(element) || (!IsArray && !IsList);
+}
+
+/** A write of an array's size, at index 0, changes the array. */
+const isSize = ({ usePropertyArrayIndex, propertyArrayIndex }: PropertyElement) =>
+    IsFlagSet(usePropertyArrayIndex) && Number(propertyArrayIndex) === 0;
 
 const readOf = ({ objectType, objectInstance, propertyIdentifier, ...element }: PropertyElement): PropertyElement => ({
     ...{ objectType, objectInstance, propertyIdentifier },
@@ -64,14 +76,15 @@ export function useRereadAfterChange({ selectedKey, isCovered }: RereadOptions):
         reads.Clear();
     }
 
-    function plan(wanted: Wanted, after: readonly number[]): void {
-        const identity = IdentityOf(wanted);
+    function plan(networkKey: string, elements: readonly PropertyElement[], after: readonly number[]): void {
+        const wanted = elements.map(element => ({ networkKey, element: readOf(element) }));
+        const identity = wanted.map(IdentityOf).join();
         looks.get(identity)?.forEach(clearTimeout);
-        const wasKnown = deviceTree.GetDevice(wanted.networkKey);
+        const wasKnown = deviceTree.GetDevice(networkKey);
         const look = (isLast: boolean) => {
             if (isLast) looks.delete(identity);
             // The reply would bring back a device that has left the tree.
-            if (!wasKnown || deviceTree.GetDevice(wanted.networkKey)) reads.Ask(wanted);
+            if (!wasKnown || deviceTree.GetDevice(networkKey)) wanted.forEach(each => reads.Ask(each));
         };
         looks.set(
             identity,
@@ -81,15 +94,16 @@ export function useRereadAfterChange({ selectedKey, isCovered }: RereadOptions):
 
     function noteChange(parameters: TaskParameters, refusal?: BACnetJSONPacket): void {
         const written = refusal ? writtenOf(parameters, refusal) : (parameters.properties ?? []);
-        if ((refusal && written.length === 0) || IsEnlarging(parameters)) return;
+        if (refusal && written.length === 0) return;
         const networkKey = KeyOfAsked(DestinationKeyOf({ networkKey: parameters.networkKey }) ?? parameters.networkKey);
-        for (const element of written)
-            for (const shown of [element, ...besides(element, networkKey)])
-                plan({ networkKey, element: readOf(shown) }, LOOKS_MS);
         // A week, a list or another long value, of which the page shows the whole.
-        const { objectType, objectInstance, propertyIdentifier } = parameters;
-        const element = { objectType, objectInstance, propertyIdentifier } as PropertyElement;
-        if (propertyIdentifier !== undefined) plan({ networkKey, element: readOf(element) }, ONCE_MS);
+        const isLong = parameters.propertyIdentifier !== undefined;
+        const long = isLong ? [parameters as unknown as PropertyElement] : written.filter(isSize);
+        for (const { objectType, objectInstance, propertyIdentifier } of long)
+            plan(networkKey, [{ objectType, objectInstance, propertyIdentifier }], FEW_LOOKS_MS);
+        for (const element of written) if (!isSize(element)) plan(networkKey, [element], LOOKS_MS);
+        const objects = [...written, ...long].map(({ objectType, objectInstance }) => `${objectType}/${objectInstance}`);
+        for (const object of new Set(objects)) plan(networkKey, shownOf(`${networkKey}/${object}`).filter(IsOfState), LOOKS_MS);
         const station = StationOf(networkKey);
         if (station && station === StationOf(selectedKey())) outdatedKey.value = selectedKey();
     }
@@ -113,7 +127,7 @@ export function useRereadAfterChange({ selectedKey, isCovered }: RereadOptions):
     watch([outdatedKey, isCovered], ([key, covered]) => {
         if (!key || covered) return;
         outdatedKey.value = '';
-        if (key === selectedKey()) plan({ networkKey: key }, ONCE_MS);
+        if (key === selectedKey()) plan(DeviceNetworkKey(key), shownOf(key).filter(mayHaveMoved), FEW_LOOKS_MS);
     });
     // On the next network another device may have the address.
     useNetworkChange(leave);

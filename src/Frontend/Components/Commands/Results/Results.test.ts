@@ -215,6 +215,13 @@ describe('writes that go out one by one', () => {
         expect(ClassifyOutcome(entry)?.kind).toBe('no-reply');
     });
 
+    it("doesn't say that nothing was sent when one was, and wasn't answered", () => {
+        const { entry, result } = Sent(WRITE, [write(1), write(2)]);
+        result(TIMED_OUT);
+        result('No token.', 'noTurn');
+        expect(TellingOf(entry).isDone).toBe('perhaps');
+    });
+
     it('takes one acknowledgement for all that travelled together', () => {
         const { entry, result, reply } = Sent(WRITE, [write(1), write(2)]);
         result();
@@ -321,6 +328,7 @@ describe('what is told of the device beside a write', () => {
             });
         }
         expect(says(entry)).toBe([told, '7.0'].filter(Boolean).join());
+        expect(TellingOf(entry).news, 'nobody may take it for the other').toContain('Analog Output 2 = 7.0');
     });
 
     it.each([
@@ -362,6 +370,23 @@ describe('the card of a change that is not done', () => {
         add(3);
         for (let day = 15; day <= 24; day++) add(day);
         expect(cards()).toHaveLength(10);
+    });
+
+    it('makes room for those of later restores once one has succeeded, from whatever file', () => {
+        const { tracker, host } = Sent('bacnetClient:SendWhoIs');
+        const restore = (requestId: string, status: ProcedureStatus) => {
+            const start = { networkKey, mode: 'restore', deviceInstance: 1200, filePath: `/${requestId}.json` } as const;
+            tracker.RegisterSentRequest('Restores', requestId, 'bacnetClient:StartBackupRestoreProcedure', start);
+            host.deliver(EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, {
+                ...{ ...start, requestId, status, procedureId: requestId, sequence: 1, timeStamp: '' },
+            });
+        };
+        restore('failed', 'failed');
+        for (let times = 0; times < 11; times++) restore(`${times}`, 'running');
+        expect(tracker.FindEntry('failed')).toBeDefined();
+        restore('done', 'succeeded');
+        restore('next', 'running');
+        expect(tracker.FindEntry('failed')).toBeUndefined();
     });
 
     it.each<[string, PropertyElement, { kind: string } | undefined, boolean]>([

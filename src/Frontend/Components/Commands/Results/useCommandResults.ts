@@ -1,4 +1,4 @@
-import { onScopeDispose, shallowReactive, watch } from 'vue';
+import { computed, onScopeDispose, shallowReactive, watch } from 'vue';
 import { IsChange } from '../../../../Common/ActionClassification';
 import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { NetworkOf } from '../../../../Common/Networks';
@@ -56,14 +56,18 @@ const propertiesMoved = (element: PropertyElement) => [
     ...(element.usePriority ? [PropertyIdentity({ ...element, propertyIdentifier: PROPERTY.PRIORITY_ARRAY })] : []),
 ];
 
-/** By these a later request for the same is known. What adds something is known by that, wherever it comes to stand. */
+/**
+ * By these a later request for the same is known. What adds something is known by that, wherever it comes to stand, and a procedure by
+ * what it does, whatever its file.
+ */
 function targetsOf({ action, payload, formParameters }: CommandResultEntry): string[] {
     const { networkKey, properties, _meta, ...request } = payload;
     const station = StationOf(networkKey);
     if (properties) return properties.map(value => `${station}/${ElementIdentity(value)}/${String(value.priority)}`);
     if (IsWriteAction(action) && !IsChecked(formParameters?.enlargeArray))
         return [`${station}/${ElementIdentity(request as unknown as PropertyElement)}`];
-    return [JSON.stringify([station, action, { ...(formParameters ?? request), propertyArrayIndex: undefined }])];
+    const what = request.procedure ?? request.mode ?? { ...(formParameters ?? request), propertyArrayIndex: undefined };
+    return [JSON.stringify([station, action, what])];
 }
 
 /** What is known of an entry besides what its card shows. */
@@ -90,7 +94,8 @@ export function useCommandResults() {
     /** Tasks that the client only checks have no card. */
     const checks = new Map<string, (result: CommandResult) => void>();
 
-    const allEntries = () => [...entriesByCommand.values()].flat();
+    const entries = computed(() => [...entriesByCommand.values()].flat());
+    const allEntries = () => entries.value;
     const GetEntriesForCommand = (commandName: string) => entriesByCommand.get(commandName) ?? [];
     const FindEntry = (requestId: string) => allEntries().find(entry => entry.requestId === requestId);
 
@@ -195,7 +200,9 @@ export function useCommandResults() {
 
     function HandleProcedure(message: RunningProcedure): void {
         const entry = FindEntry(message.requestId);
-        if (entry) TakeProcedure(entry, message);
+        if (!entry) return;
+        TakeProcedure(entry, message);
+        takeOver(entry);
     }
 
     /** A procedure goes on when its page is left, and has its card on the next visit too. */
@@ -224,13 +231,14 @@ export function useCommandResults() {
             return takeOver(asked);
         }
 
-        const entries = allEntries();
-        const latest = entries.filter(({ sentAt }) => Date.now() - Date.parse(sentAt) <= REPLY_WINDOW_MS);
+        const latest = allEntries().filter(
+            ({ action, sentAt }) => AwaitsBbmdReply(action) && Date.now() - Date.parse(sentAt) <= REPLY_WINDOW_MS,
+        );
         const { answered, unheard } = AnsweredByBbmd(latest, message);
         unheard.forEach(HearNothing);
         if (answered) return TakeReply(answered, ToReplyDetail(message, answered.payload));
 
-        for (const entry of entries) {
+        for (const entry of allEntries()) {
             const { replies, isListening } = entry;
             if (!replies || !isListening || replies.length >= MAX_REPLIES) continue;
             const row = IsExpectedReply(entry, message) && ToReplyRow(message);
