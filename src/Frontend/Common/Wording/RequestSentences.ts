@@ -1,8 +1,8 @@
 import { IsChange } from '../../../Common/ActionClassification';
 import type { PropertyElement } from '../../../Common/Tasks';
 import { Capitalise } from '../../../Common/TextTransforms';
-import type { CommandResultEntry, ReadValue } from '../../Components/Commands/Results/CommandResultEntry';
 import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
+import type { CommandResultEntry, ReadValue } from '../../Components/Commands/Results/CommandResultEntry';
 import { GetBACnetCommandDefinition } from '../Commands';
 import { IsWriteAction } from '../Commands/WriteActions';
 import { ElementIdentity } from '../Values/Elements';
