@@ -4,6 +4,7 @@ import { HexToOctets } from '../../../Common/taskParameters';
 import type { NumberOrText } from '../../../Common/Tasks';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { NOT_A_MASK } from '../Validators/TypedValue';
+import { MacLabel } from '../Wording/BasicLabels';
 import { IpAddressToOctets, IsIpAddressProperty, OctetsToIpAddress } from './IpAddressOctets';
 
 interface Notation {
@@ -56,3 +57,11 @@ const NOTATIONS: Partial<Record<number, Notation>> = {
 /** None for a property whose octets are typed in hex. */
 export const NotationOf = (propertyIdentifier: NumberOrText): Notation | undefined =>
     NOTATIONS[Number(propertyIdentifier)] ?? (IsIpAddressProperty(propertyIdentifier) ? ipAddress : undefined);
+
+/** As people write them where they have a way of their own, else as hex that nobody takes for a decimal number. */
+export function OctetsLabel(propertyIdentifier: NumberOrText, given: string): string {
+    const hex = given.replace(/^0?x/i, '').replace(/\s/g, '');
+    if (Number(propertyIdentifier) === PROPERTY.MAC_ADDRESS) return MacLabel(hex);
+    const text = NotationOf(propertyIdentifier)?.write(hex) ?? hex;
+    return text === hex && hex ? `0x${hex}` : text;
+}

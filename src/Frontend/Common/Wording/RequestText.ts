@@ -14,6 +14,7 @@ import {
     type CommandForm,
     type FieldDefinition,
 } from '../Commands';
+import { OctetsLabel } from '../Values/TypedOctets';
 import { FormatDestination, Labelled } from './BasicLabels';
 import { GetFormattedPropertyName, ObjectTypeTitle } from './PropertyNames';
 import { Join, Preview, textOf } from './Words';
@@ -78,6 +79,8 @@ function valueText(element: PropertyElement): string {
     const { value } = element;
     if (isRelease(element)) return ' released';
     if (value === undefined) return '';
+    if (Number(element.dataType ?? -1) === Datatype.OctetString)
+        return ` = ${OctetsLabel(element.propertyIdentifier, textOf(value))}`;
     // A date with its time, or a date alone.
     return ` = ${isRecord(value) ? textOf(value.value) || Join(Object.values(value), ' ') : textOf(value)}`;
 }

@@ -2,7 +2,7 @@ import { mount } from '@vue/test-utils';
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { effectScope, nextTick } from 'vue';
-import { Decode, Frames, messageCases } from '../../../../../test/Packets';
+import { any, Decode, Frames, messageCases } from '../../../../../test/Packets';
 import { ConsumesConfirmedRequestSlot } from '../../../../Common/ActionClassification';
 import type { Outcome } from '../../../../Common/Outcomes';
 import type { BACnetPacket } from '../../../../Common/Packet';
@@ -188,6 +188,27 @@ describe('what is told of a write is what has happened on the device:', () => {
         result(TIMED_OUT);
         expect(OutcomeText(entry)).toContain(`No answer came: ${title}, ${what}, device 1200. It may`);
         expect(ShowCard(entry).text()).toContain(what);
+    });
+});
+
+it.each([
+    [423, '0x0E', '0E', '14 (0x0E)'],
+    [423, '0A2F0015BAC0', '0A2F0015BAC0', '10.47.0.21:47808'],
+    [400, '0x0A2F0015', '0A2F0015', '10.47.0.21'],
+    [4194303, '14', '14', '0x14'],
+])('octets are told as people write them: property %i', (propertyIdentifier, value, held, text) => {
+    const properties = [{ objectType: 56, objectInstance: 1, propertyIdentifier, dataType: 6, value }];
+    const { entry, reply } = Sent(WRITE, properties);
+    reply(ACK, properties);
+    reply(
+        Frames.ReadPropertyAck(['network-port', 1], propertyIdentifier, any(6, Buffer.from(held, 'hex'))),
+        undefined,
+        undefined,
+        '9',
+    );
+    expect(TellingOf(entry)).toMatchObject({
+        sent: expect.stringContaining(` = ${text},`),
+        news: expect.stringContaining(`says ${text}.`),
     });
 });
 
