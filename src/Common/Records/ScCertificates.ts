@@ -35,7 +35,9 @@ const UNUSABLE_REPLY = 65542;
 /** And those after which the device may have done what it was asked for. */
 const WITHOUT_ANSWER = [65537, 65538];
 
-const NOT_TAKEN_UP = 'The device holds the change, and takes it up at the next ACTIVATE_CHANGES or warm start.';
+/** Of a change that is whole on the device. */
+export const NOT_TAKEN_UP =
+    'The device holds the change, and takes it up when it restarts, or gets Reinitialize Device with "Activate changes".';
 
 const lacksRequest = (step: unknown, errorClass: unknown) => step === REQUEST_STEP && Number(errorClass) === UNUSABLE_REPLY;
 

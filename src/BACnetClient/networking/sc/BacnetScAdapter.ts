@@ -103,6 +103,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
 
     IsConnected = () => this.hubInUse !== undefined;
     GetLocalVmac = () => this.localVmac;
+    GetShownCertificate = () => this.hubInUse?.socket.shownCertificate;
     GetOwnHosts = () => (this.config && this.localVmac ? [BufferToHexString(this.localVmac).toUpperCase()] : []);
     GetHubConnectionString = () => (this.hubInUse && this.config ? octetsOf(this.config.primaryHub) : null);
     /** Nodes have no address of their own in a connection string: all go to the hub. */

@@ -121,6 +121,8 @@ export interface NetworkAdapterContract {
     /** BACnet/SC. */
     GetHubConnectionString?(): Uint8Array | null | undefined;
     GetLocalVmac?(): Uint8Array | null;
+    /** By which the hub in use has let us in: DER. */
+    GetShownCertificate?(): Uint8Array | undefined;
     EnsureDeviceUuidConfigured?(networkParameters: NetworkParameters): Promise<unknown>;
     TestConnection?(networkParameters: NetworkParameters): Promise<ScTestResult>;
 }
