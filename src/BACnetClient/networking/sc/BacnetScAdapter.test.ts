@@ -183,12 +183,15 @@ test('turns to the failover hub and back, under one name; tells only when no hub
     primary.die();
     await vi.waitFor(() => expect(failover.nodes.size).toBe(1));
     await vi.waitFor(() => expect(name()).toBe(primary.uri));
+    const remarks = () => reports.turnsChanged.mock.calls;
+    expect([adapter.IsAtFailoverHub(), remarks()]).toEqual([true, [[expect.stringContaining('At the failover hub')]]]);
     expect(reports.answersLost).toHaveBeenCalledOnce();
     await settled(2500); // two more tries of the primary
     await primary.start();
     await vi.waitFor(() => expect([primary.nodes.size, failover.nodes.size]).toEqual([1, 0]), 4000);
     await settled();
     expect(warnings).toEqual([expect.stringContaining(primary.uri)]);
+    expect([adapter.IsAtFailoverHub(), remarks().at(-1)]).toEqual([false, []]);
     expect(reports.linkInterrupted).not.toHaveBeenCalled();
     expect(reports.answersLost).toHaveBeenCalledTimes(2);
 

@@ -72,6 +72,10 @@ interface PendingConnect {
     reject(reason: Error): void;
 }
 
+/** Others may be at the primary hub all the same, as when only we are refused there. */
+const AT_FAILOVER_HUB =
+    "At the failover hub, since the primary one can't be joined. Devices that are at the primary one don't answer. Test the connection on the Connect page to see why.";
+
 const octetsOf = (text: string) => Buffer.from(text);
 const textOf = (octets: Uint8Array, length: number) => Buffer.from(octets.subarray(0, length)).toString();
 const carriesNodes = ([bvlcFunction, flags = 0]: Uint8Array) =>
@@ -102,6 +106,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
     }
 
     IsConnected = () => this.hubInUse !== undefined;
+    IsAtFailoverHub = () => this.hubInUse !== undefined && this.hubInUse.socket.uri !== this.config?.primaryHub;
     GetLocalVmac = () => this.localVmac;
     GetShownCertificate = () => this.hubInUse?.socket.shownCertificate;
     GetOwnHosts = () => (this.config && this.localVmac ? [BufferToHexString(this.localVmac).toUpperCase()] : []);
@@ -114,9 +119,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
             parameters,
             this.uuidOf(parameters),
             ({ primaryHub, credentials }) =>
-                this.IsConnected() &&
-                this.config?.primaryHub === primaryHub &&
-                this.config.credentials.digest === credentials.digest,
+                this.hubInUse?.socket.uri === primaryHub && this.config?.credentials.digest === credentials.digest,
         );
 
     ReportTo(reports: AdapterReports): void {
@@ -415,11 +418,13 @@ export class BacnetScAdapter implements NetworkAdapterContract {
         hub.joinedAt = performance.now();
         hub.socket.progress.reachedStep = 'connectAccept';
         this.report.noteAccepted(hub.socket.uri);
-        if (!isFirst) return;
+        // The primary hub has taken the failover hub's place.
+        if (!isFirst) return this.reports?.turnsChanged();
         this.report.ladder.setStepsThrough('connectAccept', 'session established');
         const wasInterrupted = !this.isUp && !this.pending;
         this.isUp = true;
         this.pending?.resolve();
         if (wasInterrupted) this.reports?.linkResumed();
+        if (this.IsAtFailoverHub()) this.reports?.turnsChanged(AT_FAILOVER_HUB);
     }
 }
