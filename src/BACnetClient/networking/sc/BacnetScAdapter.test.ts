@@ -275,6 +275,21 @@ test('a hub that stays away fills no log, and another identity is not judged by 
     expect(events()).toBe(first);
 });
 
+test('the steps tell what keeps us from the primary hub, whatever becomes of the failover hub', async () => {
+    const [primary, failover] = [await playHub(other.issue('hub')), await playHub()];
+    const parameters = settings(primary.uri, { secondaryHub: failover.uri });
+    const failed = () => client.diagnostics().steps.find(({ status }) => status === 'failed');
+    const isForeign = { key: 'tls', detail: expect.stringContaining('not issued by the CA') };
+    failover.die();
+    await expect(client.adapter.Connect(parameters)).rejects.toThrow(escaped(failover.uri));
+    expect(failed()).toMatchObject(isForeign);
+    await failover.start();
+    for (let connects = 1; connects <= 2; connects++) {
+        await client.adapter.Connect(parameters);
+        expect(client.reports.turnsChanged).toHaveBeenCalledTimes(connects);
+    }
+});
+
 test('a primary hub that keeps silent leaves time for the failover hub', async () => {
     const [primary, failover] = [await playHub(), await playHub()];
     primary.traits = { accept: 'never' };
