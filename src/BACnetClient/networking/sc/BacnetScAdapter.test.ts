@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { CertificateAuthority } from '../../../../test/site/CertificateAuthority';
+import { CertificateAuthority, type Identity } from '../../../../test/site/CertificateAuthority';
 import { NODE_DUPLICATE_VMAC, PlayedHub, type HubTraits } from '../../../../test/site/PlayedHub';
 import { SetUpLogger } from '../../../Common/Host/Logger';
 import type { BacnetScLiveDiagnostics } from '../../../Common/Records/BacnetSc';
@@ -94,8 +94,8 @@ test('joins, sends under the name of the primary hub, and takes leave', async ()
 });
 
 const expired = () => authority.issue('old', { from: -9, to: -2 });
-const { certificate: clientCertificateFile, key: clientPrivateKeyFile } = expired();
-const expiredIdentity = { clientCertificateFile, clientPrivateKeyFile };
+const asOurs = ({ certificate, key }: Identity) => ({ clientCertificateFile: certificate, clientPrivateKeyFile: key });
+const forServers = authority.issue('servers', { extensions: ['extendedKeyUsage=serverAuth'] });
 const early = () => authority.issue('early', { from: 2 });
 
 test.each<[string, number, string, HubTraits, (() => Promise<PlayedHub>)?, object?]>([
@@ -106,11 +106,12 @@ test.each<[string, number, string, HubTraits, (() => Promise<PlayedHub>)?, objec
     ['a hub of tomorrow', 4, 'not valid yet', {}, () => playHub(early())],
     ['no CA file', 4, 'no issuer (CA) certificate', {}, undefined, { caCertificateFile: '' }],
     ['a hub that refuses our certificate', 4, '(TLS) handshake', {}, () => playHub(hubIdentity, other)],
+    ['a certificate for servers alone', 4, "isn't for client authentication", {}, undefined, asOurs(forServers)],
     ['HTTP 503', 5, 'with HTTP 503 instead of 101', { httpStatus: 503 }],
     ['no subprotocol', 5, 'refused the WebSocket subprotocol', { withoutSubprotocol: true }],
     ['no Accept', 7, 'stopped answering', { accept: 'never' }],
     ['a cut Accept', 7, 'stopped answering', { accept: 'cut' }],
-    ['an own certificate that has expired', 4, 'Your certificate has expired', {}, undefined, expiredIdentity],
+    ['an own certificate that has expired', 4, 'Your certificate has expired', {}, undefined, asOurs(expired())],
     ['a refusal', 7, 'refused to let the Brindor join', { refusal: 45 }],
     ['a duplicate ID', 7, 'the same ID as this Brindor', { refusal: NODE_DUPLICATE_VMAC }],
 ])('%s stops the connect at step %i', async (_, step, sentence, traits, play = playHub, more) => {
