@@ -190,8 +190,12 @@ it('the object on show is read whole, once nothing covers it', async () => {
     vi.advanceTimersByTime(300);
     expect(reads()).toEqual(['1/85', selected]);
     answer();
-    hear('bacnetClient:SendAcknowledgeAlarm', { networkKey: DEVICE });
-    await nextTick();
-    vi.advanceTimersByTime(300);
-    expect(reads().slice(2)).toEqual([selected]);
+    for (const action of ['bacnetClient:SendAcknowledgeAlarm', 'bacnetClient:SendReinitializeDevice'] as const) {
+        const before = reads().length;
+        hear(action, { networkKey: DEVICE });
+        await nextTick();
+        vi.advanceTimersByTime(300);
+        expect(reads().slice(before), action).toEqual([selected]);
+        answer();
+    }
 });

@@ -17,7 +17,7 @@ import { KeyOfAsked } from './useSilenceNotices';
 /** Gateways, and controllers with program rounds, acknowledge a write first and carry it out some seconds later. */
 const LOOKS_MS = [250, 2000, 5000, 10_000];
 const ONCE_MS = LOOKS_MS.slice(0, 1);
-const CHANGES = /:Send(WriteProperty|AddListElement|RemoveListElement|AcknowledgeAlarm|LifeSafetyOperation)/;
+const CHANGES = /:Send(WriteProperty|AddListElement|RemoveListElement|AcknowledgeAlarm|LifeSafetyOperation|ReinitializeDevice)/;
 
 interface RereadOptions {
     selectedKey(): string;
