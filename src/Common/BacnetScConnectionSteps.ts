@@ -52,7 +52,7 @@ export interface BacnetScFailureContext {
     /** All that the CA file holds. */
     hasExpiredCa?: boolean | undefined;
     /** Why no hub would take our certificate, whatever it says itself. */
-    ownCertificate?: 'missing' | 'expired' | 'not valid yet' | undefined;
+    ownCertificate?: 'missing' | 'expired' | 'not valid yet' | 'not for clients' | undefined;
     /** BACnetErrorCode of the hub's refusal. */
     refusalCode?: number | undefined;
     hubHost?: string | undefined;
@@ -202,6 +202,13 @@ const rules: readonly Rule[] = [
         remedy: "Choose this Brindor's certificate and its private key, or import a package from the hub's owner.",
     },
     { texts: refusals, when: isRefusedAs('expired', 'not valid yet'), ...badDates },
+    {
+        texts: refusals,
+        when: isRefusedAs('not for clients'),
+        step: 'tls',
+        summary: "Your certificate isn't for client authentication, so the hub refuses it.",
+        remedy: 'Have it issued again for client and server authentication.',
+    },
     { texts: ['alert certificate expired'], ...badDates },
     { texts: ['before secure tls connection was established'], ...handshakeReset },
     // With TLS 1.3 our side of the handshake is done before the hub has looked at our certificate.

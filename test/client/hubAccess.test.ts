@@ -464,6 +464,27 @@ describe('a site with two hubs among its devices', () => {
             }
     });
 
+    it('keeps the authority by which this computer is at the hub', async () => {
+        const { primary, controller } = await visitSite();
+        const { runtime } = primary.client;
+        const isIssued = (by: CertificateAuthority) =>
+            (runtime.ShownCertificate = () => new X509Certificate(readFileSync(by.issue('brindor').certificate)).raw);
+        isIssued(root);
+        for (const each of [primary, controller]) {
+            expect(await each.add(root.certificate, next.certificate)).toMatchObject({ status: 'succeeded' });
+            expect(await each.replace(by(next, FOR_BOTH))).toBe('succeeded');
+        }
+        const before = primary.files();
+        for (const change of [() => primary.remove(next.certificate), () => primary.add(next.certificate, issuing.certificate)])
+            expect([await change(), primary.files()]).toMatchObject([
+                { status: 'failed', reason: expect.stringMatching(/^This Brindor's certificate comes from .* \(CN=Root CA\)/) },
+                before,
+            ]);
+        expect(await controller.remove(next.certificate)).toMatchObject({ status: 'succeeded' });
+        isIssued(next);
+        expect(await primary.remove(next.certificate)).toMatchObject({ status: 'succeeded' });
+    });
+
     type Site = Awaited<ReturnType<typeof visitSite>>;
     const [toNext, toRoot] = [() => by(next, FOR_BOTH), () => by(root, FOR_BOTH)];
     const addNext = (...hands: Hands[]) => inTurn(hands, each => each.add(root.certificate, next.certificate));

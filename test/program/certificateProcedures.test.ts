@@ -122,7 +122,7 @@ it.runIf(canIsolate)(
         await press('Start');
         await sees('Waiting for the signed certificate.');
         await press('Cancel');
-        await end('Cancelled. The device is not reinitialized');
+        await end('Cancelled. No certificate on the device was changed.');
 
         const frames = site.heard.map(({ octets }) => ({ networkType: 0 as const, octets }));
         expect(tsharkDecode(frames).flatMap(({ complaints }) => complaints)).toEqual([]);

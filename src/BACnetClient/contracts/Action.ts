@@ -37,6 +37,8 @@ export interface ActionContext extends ClientCore, Collaborators {
     IsLinkInterrupted?(): boolean;
     /** Whether the link in use reaches nobody just now: it is interrupted, or none of those that were there is heard any more. */
     ReachesNobody?(): boolean;
+    /** By which the hub in use has let us in: DER. */
+    ShownCertificate?(): Uint8Array | undefined;
     /** How often the link has come back from an absence: another number, and a device may have restarted meanwhile. */
     CountLinkReturns?(): number;
     /**

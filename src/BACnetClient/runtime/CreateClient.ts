@@ -141,6 +141,7 @@ export function CreateClient({
         },
         IsLinkInterrupted: () => registry.getGap() !== undefined,
         ReachesNobody: () => registry.reachesNobody(),
+        ShownCertificate: () => registry.getNetworkAdapter('BACnetSC')?.GetShownCertificate?.(),
         CountLinkReturns: () => linkReturns,
         NoticeSleepOrMove() {
             sleepWatch.Look();

@@ -23,6 +23,8 @@ export type NetworkErrorCode =
     | 'NO_TOKEN'
     /** The link is up and can send, but nobody is there any more. */
     | 'UNHEARD'
+    /** The link is up, and reaches only those at the failover hub. */
+    | 'FAILOVER_HUB'
     | 'DISCONNECTION_FAILED'
     | 'INTERNAL_ERROR';
 

@@ -35,7 +35,9 @@ const UNUSABLE_REPLY = 65542;
 /** And those after which the device may have done what it was asked for. */
 const WITHOUT_ANSWER = [65537, 65538];
 
-const NOT_TAKEN_UP = 'The device holds the change, and takes it up at the next ACTIVATE_CHANGES or warm start.';
+/** Of a change that is whole on the device. */
+export const NOT_TAKEN_UP =
+    'The device holds the change, and takes it up when it restarts, or gets Reinitialize Device with "Activate changes".';
 
 const lacksRequest = (step: unknown, errorClass: unknown) => step === REQUEST_STEP && Number(errorClass) === UNUSABLE_REPLY;
 
@@ -46,7 +48,7 @@ export function DescribeCertificateFileLeft(procedure: unknown, step: unknown, e
     if (step === WRITE_STEP) return `The certificate file on the device is incomplete: ${remedy}`;
     if (!WITHOUT_ANSWER.includes(Number(errorClass))) return step === REINITIALIZE_STEP ? NOT_TAKEN_UP : '';
     if (step === REINITIALIZE_STEP)
-        return 'The device may have restarted before it could answer: see whether it has taken the change up before you start again.';
+        return 'The device may have restarted before it could answer. Before you start again, see under Changes Pending of its Network Port whether the change still waits.';
     const mayBeEmpty = step === CLEAR_STEP && procedure !== 'removeIssuer';
     return mayBeEmpty ? `The certificate file on the device may be empty now: ${remedy}` : '';
 }

@@ -69,6 +69,7 @@ export const useNetworkStateStore = defineStore('networkState', () => {
     /** No entry: nothing is known yet. */
     const networkConnectionStates = ref<Record<string, boolean>>({});
     const discoveringConnections = ref<Record<string, true>>({});
+    const linkRemark = computed(() => Object.values(networkStates.value).map(TroubleOf).find(Boolean));
 
     function setNetworkConnectionState(networkName: string, connected: boolean): void {
         const name = normalizeNetworkName(networkName);
@@ -125,7 +126,10 @@ export const useNetworkStateStore = defineStore('networkState', () => {
         getObservedIpTargets: observedIpTargets,
         getObservedTransportActivity: computed(() => observedTransportActivity.value),
         getAllNetworkConnectionStates: computed(() => networkConnectionStates.value),
-        linkTrouble: computed(() => Object.values(networkStates.value).map(TroubleOf).find(Boolean)),
+        /** What there is to say of the link in use. */
+        linkRemark,
+        /** The same, as long as it reaches nobody. */
+        linkTrouble: computed(() => (linkRemark.value?.kind === 'failover' ? undefined : linkRemark.value)),
         getNetworkState: (name: string) => networkStates.value[normalizeNetworkName(name)] ?? null,
         getNetworkDiagnostics: (name: string) => networkDiagnostics.value[normalizeNetworkName(name)] ?? [],
         getNetworkConnectionState: (name: string) => networkConnectionStates.value[normalizeNetworkName(name)] ?? false,

@@ -361,7 +361,8 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
 
     private noteTurns(networkName: string, problem?: string): void {
         if (networkName !== this.activeTransport) return;
-        const code = this.parts.registry.getNetworkAdapter(networkName)?.HearsNobody?.() ? 'UNHEARD' : 'NO_TOKEN';
+        const adapter = this.parts.registry.getNetworkAdapter(networkName);
+        const code = adapter?.HearsNobody?.() ? 'UNHEARD' : adapter?.IsAtFailoverHub?.() ? 'FAILOVER_HUB' : 'NO_TOKEN';
         const error = problem === undefined ? undefined : fromMessage(code, problem);
         this.sendState({ networkName, enabled: true, success: true, state: 'connected', error }, this.activeRequestId);
     }

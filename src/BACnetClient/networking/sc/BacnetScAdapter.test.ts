@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { CertificateAuthority } from '../../../../test/site/CertificateAuthority';
+import { CertificateAuthority, type Identity } from '../../../../test/site/CertificateAuthority';
 import { NODE_DUPLICATE_VMAC, PlayedHub, type HubTraits } from '../../../../test/site/PlayedHub';
 import { SetUpLogger } from '../../../Common/Host/Logger';
 import type { BacnetScLiveDiagnostics } from '../../../Common/Records/BacnetSc';
@@ -94,8 +94,8 @@ test('joins, sends under the name of the primary hub, and takes leave', async ()
 });
 
 const expired = () => authority.issue('old', { from: -9, to: -2 });
-const { certificate: clientCertificateFile, key: clientPrivateKeyFile } = expired();
-const expiredIdentity = { clientCertificateFile, clientPrivateKeyFile };
+const asOurs = ({ certificate, key }: Identity) => ({ clientCertificateFile: certificate, clientPrivateKeyFile: key });
+const forServers = authority.issue('servers', { extensions: ['extendedKeyUsage=serverAuth'] });
 const early = () => authority.issue('early', { from: 2 });
 
 test.each<[string, number, string, HubTraits, (() => Promise<PlayedHub>)?, object?]>([
@@ -106,11 +106,12 @@ test.each<[string, number, string, HubTraits, (() => Promise<PlayedHub>)?, objec
     ['a hub of tomorrow', 4, 'not valid yet', {}, () => playHub(early())],
     ['no CA file', 4, 'no issuer (CA) certificate', {}, undefined, { caCertificateFile: '' }],
     ['a hub that refuses our certificate', 4, '(TLS) handshake', {}, () => playHub(hubIdentity, other)],
+    ['a certificate for servers alone', 4, "isn't for client authentication", {}, undefined, asOurs(forServers)],
     ['HTTP 503', 5, 'with HTTP 503 instead of 101', { httpStatus: 503 }],
     ['no subprotocol', 5, 'refused the WebSocket subprotocol', { withoutSubprotocol: true }],
     ['no Accept', 7, 'stopped answering', { accept: 'never' }],
     ['a cut Accept', 7, 'stopped answering', { accept: 'cut' }],
-    ['an own certificate that has expired', 4, 'Your certificate has expired', {}, undefined, expiredIdentity],
+    ['an own certificate that has expired', 4, 'Your certificate has expired', {}, undefined, asOurs(expired())],
     ['a refusal', 7, 'refused to let the Brindor join', { refusal: 45 }],
     ['a duplicate ID', 7, 'the same ID as this Brindor', { refusal: NODE_DUPLICATE_VMAC }],
 ])('%s stops the connect at step %i', async (_, step, sentence, traits, play = playHub, more) => {
@@ -183,12 +184,15 @@ test('turns to the failover hub and back, under one name; tells only when no hub
     primary.die();
     await vi.waitFor(() => expect(failover.nodes.size).toBe(1));
     await vi.waitFor(() => expect(name()).toBe(primary.uri));
+    const remarks = () => reports.turnsChanged.mock.calls;
+    expect([adapter.IsAtFailoverHub(), remarks()]).toEqual([true, [[expect.stringContaining('At the failover hub')]]]);
     expect(reports.answersLost).toHaveBeenCalledOnce();
     await settled(2500); // two more tries of the primary
     await primary.start();
     await vi.waitFor(() => expect([primary.nodes.size, failover.nodes.size]).toEqual([1, 0]), 4000);
     await settled();
     expect(warnings).toEqual([expect.stringContaining(primary.uri)]);
+    expect([adapter.IsAtFailoverHub(), remarks().at(-1)]).toEqual([false, []]);
     expect(reports.linkInterrupted).not.toHaveBeenCalled();
     expect(reports.answersLost).toHaveBeenCalledTimes(2);
 
@@ -270,6 +274,21 @@ test('a hub that stays away fills no log, and another identity is not judged by 
     const first = events();
     await vi.advanceTimersByTimeAsync(120_000);
     expect(events()).toBe(first);
+});
+
+test('the steps tell what keeps us from the primary hub, whatever becomes of the failover hub', async () => {
+    const [primary, failover] = [await playHub(other.issue('hub')), await playHub()];
+    const parameters = settings(primary.uri, { secondaryHub: failover.uri });
+    const failed = () => client.diagnostics().steps.find(({ status }) => status === 'failed');
+    const isForeign = { key: 'tls', detail: expect.stringContaining('not issued by the CA') };
+    failover.die();
+    await expect(client.adapter.Connect(parameters)).rejects.toThrow(escaped(failover.uri));
+    expect(failed()).toMatchObject(isForeign);
+    await failover.start();
+    for (let connects = 1; connects <= 2; connects++) {
+        await client.adapter.Connect(parameters);
+        expect(client.reports.turnsChanged).toHaveBeenCalledTimes(connects);
+    }
 });
 
 test('a primary hub that keeps silent leaves time for the failover hub', async () => {

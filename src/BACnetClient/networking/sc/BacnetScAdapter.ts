@@ -72,6 +72,10 @@ interface PendingConnect {
     reject(reason: Error): void;
 }
 
+/** Others may be at the primary hub all the same, as when only we are refused there. */
+const AT_FAILOVER_HUB =
+    "At the failover hub, since the primary one can't be joined. Devices that are at the primary one don't answer. Test the connection on the Connect page to see why.";
+
 const octetsOf = (text: string) => Buffer.from(text);
 const textOf = (octets: Uint8Array, length: number) => Buffer.from(octets.subarray(0, length)).toString();
 const carriesNodes = ([bvlcFunction, flags = 0]: Uint8Array) =>
@@ -102,7 +106,9 @@ export class BacnetScAdapter implements NetworkAdapterContract {
     }
 
     IsConnected = () => this.hubInUse !== undefined;
+    IsAtFailoverHub = () => this.hubInUse !== undefined && this.hubInUse.socket.uri !== this.config?.primaryHub;
     GetLocalVmac = () => this.localVmac;
+    GetShownCertificate = () => this.hubInUse?.socket.shownCertificate;
     GetOwnHosts = () => (this.config && this.localVmac ? [BufferToHexString(this.localVmac).toUpperCase()] : []);
     GetHubConnectionString = () => (this.hubInUse && this.config ? octetsOf(this.config.primaryHub) : null);
     /** Nodes have no address of their own in a connection string: all go to the hub. */
@@ -113,9 +119,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
             parameters,
             this.uuidOf(parameters),
             ({ primaryHub, credentials }) =>
-                this.IsConnected() &&
-                this.config?.primaryHub === primaryHub &&
-                this.config.credentials.digest === credentials.digest,
+                this.hubInUse?.socket.uri === primaryHub && this.config?.credentials.digest === credentials.digest,
         );
 
     ReportTo(reports: AdapterReports): void {
@@ -140,7 +144,8 @@ export class BacnetScAdapter implements NetworkAdapterContract {
             const config = await this.readConfiguration(parameters);
             if (this.config && this.IsConnected() && areRuntimeConfigsEquivalent(this.config, config)) {
                 logger.info('BACnet/SC connect requested with the active configuration; keeping the existing websocket session.');
-                this.report.ladder.setStepsThrough('connectAccept', 'session established');
+                if (!this.IsAtFailoverHub()) this.report.ladder.setStepsThrough('connectAccept', 'session established');
+                this.remarkFailover();
                 return true;
             }
             await this.release();
@@ -187,6 +192,9 @@ export class BacnetScAdapter implements NetworkAdapterContract {
     RecvMessage(...areas: Parameters<NetworkAdapterContract['RecvMessage']>): number {
         return this.count('Recv', this.inbound.deliver(...areas));
     }
+
+    /** The page shows them under the primary hub's name: what keeps us from that one stands, whatever becomes of the failover hub. */
+    private showsSteps = (uri: string): boolean => !this.hubInUse && uri === this.config?.primaryHub;
 
     private get hubInUse(): Hub | undefined {
         const accepted = (uri = '') => [this.hubs.get(uri)].find(hub => hub?.isAccepted);
@@ -275,7 +283,11 @@ export class BacnetScAdapter implements NetworkAdapterContract {
     private giveUp(): void {
         const { connectTimeoutMs, primaryHub } = this.config!;
         for (const { socket } of this.hubs.values())
-            this.report.noteFailure(socket, `websocket connect timed out after ${connectTimeoutMs}ms`, false);
+            this.report.noteFailure(
+                socket,
+                `websocket connect timed out after ${connectTimeoutMs}ms`,
+                this.showsSteps(socket.uri),
+            );
         const reason =
             this.report.reasons ||
             `BACnet/SC websocket connect timed out after ${connectTimeoutMs}ms: the BACnet/SC stack did not ask to open a connection to ${primaryHub}, so the hub was not contacted. Disconnect and connect again; if it repeats, restart the application.`;
@@ -294,16 +306,16 @@ export class BacnetScAdapter implements NetworkAdapterContract {
         let hasOpened = false;
         const socket = new HubSocket(uri, config, {
             passed: step => {
-                if (isCurrent() && !this.hubInUse) report.ladder.setStepsThrough(step);
+                if (isCurrent() && this.showsSteps(uri)) report.ladder.setStepsThrough(step);
             },
             open: () => {
                 if (!isCurrent()) return;
                 hasOpened = true;
-                if (!this.hubInUse) {
+                if (this.showsSteps(uri)) {
                     report.ladder.setStep('upgrade', 'ok', `subprotocol ${BACNET_SC_HUB_WEBSOCKET_SUBPROTOCOL}`);
                     report.ladder.setStep('connectRequest', 'active', 'waiting for the stack to send Connect-Request');
                 }
-                report.ladder.summarizeHub(socket.hubChain, config.credentials);
+                if (uri === config.primaryHub) report.ladder.summarizeHub(socket.hubChain, config.credentials);
                 report.noteSocket(
                     uri,
                     'websocketConnected',
@@ -323,7 +335,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
         const hub: Hub = { socket, isAccepted: false, joinedAt: -Infinity };
         void this.hubs.get(uri)?.socket.close();
         this.hubs.set(uri, hub);
-        if (!this.hubInUse) report.ladder.startDial(uri);
+        if (this.showsSteps(uri)) report.ladder.startDial(uri);
         report.noteDial(uri);
         return true;
     }
@@ -346,7 +358,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
         // The failover hub is left once the primary has accepted.
         if (isInUse && hub.isAccepted && hub.socket.uri !== config.primaryHub) return;
         if (this.countDismissals(hub) === MAX_DISMISSALS) return this.giveWay(hub, reason);
-        report.noteFailure(hub.socket, reason, isInUse);
+        report.noteFailure(hub.socket, reason, this.showsSteps(hub.socket.uri));
         // After the primary the stack turns to the failover hub.
         if (isInUse || hub.socket.uri !== (config.secondaryHub || config.primaryHub)) return;
         if (this.pending) return this.pending.reject(new Error(report.reasons));
@@ -367,7 +379,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
     /** Only the user can end the quarrel: until then the other device has the hub. */
     private giveWay(hub: Hub, reason: string): void {
         const { report } = this;
-        report.noteFailure(hub.socket, `${DISMISSED_AGAIN}: ${reason}`, false);
+        report.noteFailure(hub.socket, `${DISMISSED_AGAIN}: ${reason}`, true);
         const { reasons } = report;
         void this.release();
         this.reports?.linkLost(reasons);
@@ -376,7 +388,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
     private noteConnectRequest(hub: Hub, frame: Uint8Array): void {
         hub.requestId = Buffer.from(frame).readUInt16BE(2);
         hub.socket.progress.reachedStep = 'connectRequest';
-        if (this.hubInUse) return;
+        if (!this.showsSteps(hub.socket.uri)) return;
         this.report.ladder.setStep('connectRequest', 'ok', 'sent, awaiting Connect-Accept');
         this.report.ladder.setStep('connectAccept', 'active');
     }
@@ -414,11 +426,17 @@ export class BacnetScAdapter implements NetworkAdapterContract {
         hub.joinedAt = performance.now();
         hub.socket.progress.reachedStep = 'connectAccept';
         this.report.noteAccepted(hub.socket.uri);
-        if (!isFirst) return;
-        this.report.ladder.setStepsThrough('connectAccept', 'session established');
+        // The primary hub has taken the failover hub's place.
+        if (!isFirst) return this.reports?.turnsChanged();
+        if (!this.IsAtFailoverHub()) this.report.ladder.setStepsThrough('connectAccept', 'session established');
         const wasInterrupted = !this.isUp && !this.pending;
         this.isUp = true;
         this.pending?.resolve();
         if (wasInterrupted) this.reports?.linkResumed();
+        this.remarkFailover();
+    }
+
+    private remarkFailover(): void {
+        if (this.IsAtFailoverHub()) this.reports?.turnsChanged(AT_FAILOVER_HUB);
     }
 }

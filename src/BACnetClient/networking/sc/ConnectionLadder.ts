@@ -14,6 +14,9 @@ import type { BacnetScCertificateSummary, BacnetScStepStatus } from '../../../Co
 import type { Credentials } from './Credentials';
 import type { BacnetScRuntimeConfig } from './HubConfiguration';
 
+/** Client authentication, and any purpose. */
+const FOR_CLIENTS = ['1.3.6.1.5.5.7.3.2', '2.5.29.37.0'];
+
 const orderOf = (key: BacnetScStepKey) => BACNET_SC_STEP_ORDER.indexOf(key);
 
 /** How far a connect or a test has come, and the certificates that it has met. */
@@ -108,10 +111,13 @@ export class ConnectionLadder {
 function judgeCertificates({ trustedCa, ownCertificate, hasIdentity }: Credentials): BacnetScFailureContext {
     const { expired, notYetValid } = summarizeCertificate('deviceIdentity', ownCertificate);
     const authorities = trustedCa && ReadCertificates(trustedCa);
+    const purposes = ReadCertificates(ownCertificate ?? '')[0]?.keyUsage as string[] | undefined;
+    const isForClients = purposes?.some(purpose => FOR_CLIENTS.includes(purpose)) ?? true;
+    const fault = expired ? 'expired' : notYetValid ? 'not valid yet' : isForClients ? undefined : 'not for clients';
     return {
         hasTrustedCa: authorities !== undefined,
         hasExpiredCa: authorities?.every(({ validTo }) => Date.parse(validTo) < Date.now()),
-        ownCertificate: hasIdentity ? (expired ? 'expired' : notYetValid ? 'not valid yet' : undefined) : 'missing',
+        ownCertificate: hasIdentity ? fault : 'missing',
     };
 }
 

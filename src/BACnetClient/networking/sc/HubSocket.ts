@@ -1,5 +1,5 @@
 import type { Duplex } from 'node:stream';
-import type { TLSSocket } from 'node:tls';
+import type { PeerCertificate, TLSSocket } from 'node:tls';
 import type WebSocket from 'ws';
 import type { BacnetScFailureContext, BacnetScStepKey } from '../../../Common/BacnetScConnectionSteps';
 import { messageOf } from '../../../Common/Unknown';
@@ -36,6 +36,8 @@ export class HubSocket {
     readonly progress: Pick<BacnetScFailureContext, 'reachedStep' | 'httpStatusCode' | 'closeCode' | 'refusalCode'> = {};
     /** The certificates that the hub has sent, its own first. */
     hubChain = '';
+    /** Ours, which the hub has judged: DER. */
+    shownCertificate?: Uint8Array;
     private socket?: WebSocket;
     private isClosed = false;
 
@@ -122,6 +124,7 @@ export class HubSocket {
         socket.once('lookup', (error: Error | null) => error === null && this.pass('resolve'));
         socket.once('secureConnect', () => {
             this.hubChain = ChainOf(socket.getPeerCertificate(true));
+            this.shownCertificate = (socket.getCertificate() as PeerCertificate | null)?.raw;
             this.pass('tls');
         });
     }

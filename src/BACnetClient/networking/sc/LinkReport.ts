@@ -40,8 +40,8 @@ export class LinkReport {
         this.failures.delete(hubUri);
     }
 
-    /** The steps are those of the hub in use, when there is one. */
-    noteFailure({ uri, progress, config, hubChain }: HubSocket, raw: string, isInUse: boolean): void {
+    /** `showsSteps` where the steps are those of this hub. */
+    noteFailure({ uri, progress, config, hubChain }: HubSocket, raw: string, showsSteps: boolean): void {
         const { headline, ...failure } = classifyDial(raw, uri, config, progress);
         const text = `${headline} (${raw})`;
         const known = this.failures.get(uri);
@@ -49,7 +49,7 @@ export class LinkReport {
         // A hub may be gone for days, and each try of it fails.
         if (known === undefined) logger.warn(`BACnet/SC: ${text}`);
         else if (known !== text) logger.debug(`BACnet/SC: still without ${uri}: ${text}`);
-        if (isInUse) return;
+        if (!showsSteps) return;
         this.ladder.fail(failure, raw);
         const problem = known !== text && this.ladder.trustProblem;
         if (problem) logger.warn(`BACnet/SC trust anchor problem: ${problem}`);

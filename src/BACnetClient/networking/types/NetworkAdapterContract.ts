@@ -24,7 +24,7 @@ export interface AdapterReports {
     linkResumed(): void;
     /** Its cable may lead to another network by now. After so long an absence that this is likely, what was asked for on it ends. */
     linkMoved(mayBeElsewhere?: boolean): void;
-    /** The link is up but can reach nobody, or has no turn to send, for this reason; without one it can again. */
+    /** The link is up but can't reach everybody, or has no turn to send, for this reason; without one it can again. */
     turnsChanged(problem?: string): void;
     /** The other side has turned down a connect, also one whose `Connect` has completed already. */
     connectRefused(reason: string): void;
@@ -121,6 +121,9 @@ export interface NetworkAdapterContract {
     /** BACnet/SC. */
     GetHubConnectionString?(): Uint8Array | null | undefined;
     GetLocalVmac?(): Uint8Array | null;
+    IsAtFailoverHub?(): boolean;
+    /** By which the hub in use has let us in: DER. */
+    GetShownCertificate?(): Uint8Array | undefined;
     EnsureDeviceUuidConfigured?(networkParameters: NetworkParameters): Promise<unknown>;
     TestConnection?(networkParameters: NetworkParameters): Promise<ScTestResult>;
 }

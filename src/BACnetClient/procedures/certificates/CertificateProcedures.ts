@@ -1,5 +1,6 @@
 import { BrokerNames } from '../../../Common/BrokerNames';
 import { loggerObj } from '../../../Common/Host/Logger';
+import { networkKeyDecoder } from '../../../Common/NetworkKey';
 import { MAX_PASSWORD_CHARACTERS } from '../../../Common/Records/Procedures';
 import {
     CertificatesChanged,
@@ -7,6 +8,7 @@ import {
     CLEAR_STEP,
     DescribeCertificateFileLeft,
     MAX_NETWORK_PORT_INSTANCE,
+    NOT_TAKEN_UP,
     REINITIALIZE_STEP,
     ScCertificateStepName,
     SIGN_STEP,
@@ -35,8 +37,9 @@ const CHARACTER_SET_UTF8 = 0;
 /** The same that other procedures have at a close. */
 const WHOLE_FILE_WAIT_MS = 2000;
 
-const cancelled = (why = '') =>
-    `Cancelled${why ? `: ${why}` : '.'} The device is not reinitialized, so nothing written so far takes effect until the next ACTIVATE_CHANGES or warm start.`;
+/** A change of a file that has begun is made whole before a cancel counts. */
+const cancelled = ({ lastStepDone }: Run, why = '') =>
+    `Cancelled${why ? `: ${why}` : '.'} ${CertificatesChanged(lastStepDone) ? NOT_TAKEN_UP : 'No certificate on the device was changed.'}`;
 
 /** As the protocol layer reports them. */
 const statuses = { stepDone: 0, succeeded: 1, failed: 2, cancelled: 3 };
@@ -160,7 +163,7 @@ export class CertificateProcedures {
     /** False when it goes on, for now or to its end. */
     private cancel(run: Run, why?: string): boolean {
         if (!this.context().stack.SCCertificateCancel(run.procedureId)) return false;
-        this.finish(run, endedEarly(run, { status: 'cancelled', reason: cancelled(why) }));
+        this.finish(run, endedEarly(run, { status: 'cancelled', reason: cancelled(run, why) }));
         log(run, 'cancelled.');
         return true;
     }
@@ -220,7 +223,8 @@ export class CertificateProcedures {
             run.lastStepDone = step;
             this.publish(run, { status: 'running', ...fields });
         } else if (status === statuses.succeeded) this.finish(run, { status: 'succeeded', ...fields, ...doubtOf(run) });
-        else if (status === statuses.cancelled) this.finish(run, endedEarly(run, { status: 'cancelled', reason: cancelled() }));
+        else if (status === statuses.cancelled)
+            this.finish(run, endedEarly(run, { status: 'cancelled', reason: cancelled(run) }));
         else {
             const reason =
                 errorClass === CHANGE_DISAPPROVED && run.refusal
@@ -262,7 +266,7 @@ export class CertificateProcedures {
         const run = this.running.get(id);
         if (!run) return undefined;
         try {
-            const { octets, doubt } = ApproveIssuer(held, place, issuer);
+            const { octets, doubt } = ApproveIssuer(held, place, issuer, this.ownCertificateAt(run));
             run.doubt = doubt;
             if (doubt) this.publish(run, { status: 'running', reason: doubt });
             return octets;
@@ -272,6 +276,12 @@ export class CertificateProcedures {
             return undefined;
         }
     };
+
+    /** A hub behind a router isn't ours. */
+    private ownCertificateAt({ networkKey }: Run): Uint8Array | undefined {
+        const isRouted = networkKeyDecoder.GetNetworkObject(networkKey).destinationNetwork > 0;
+        return isRouted ? undefined : this.context().ShownCertificate?.();
+    }
 
     private finish(run: Run, fields: Own): void {
         this.running.delete(run.procedureId);

@@ -218,8 +218,15 @@ function doubtOfOthers(gone: string, lost: Uint8Array, kept: Uint8Array[]): stri
         : '';
 }
 
-/** For the issuer file at that place, which is to hold the octets given, or none. */
-export function ApproveIssuer(held: HeldCertificates, place: number, given: Uint8Array): Approved {
+/** Whether a certificate is trusted by the issuers before, and not by those after. One that has expired is no match for one that holds. */
+const isCutOff = (own: X509Certificate[], before: X509Certificate[], after: X509Certificate[]): boolean =>
+    [() => true, isValid].some(counts => leadsTo(own, before.filter(counts)) && !leadsTo(own, after.filter(counts)));
+
+/**
+ * For the issuer file at that place, which is to hold the octets given, or none. `ours` is the certificate by which this computer is
+ * at the hub, if any: a hub that refuses it can't be reached to take the change back.
+ */
+export function ApproveIssuer(held: HeldCertificates, place: number, given: Uint8Array, ours?: Uint8Array): Approved {
     const { issuers: files = [] } = held;
     const isAdded = given.length > 0;
     const added = ReadCertificates(given);
@@ -241,14 +248,17 @@ export function ApproveIssuer(held: HeldCertificates, place: number, given: Uint
         doubt: [why && `${unknown} ${gone}: ${why}.`, held.isHub && doubtOfOthers(gone, lost, kept)].filter(Boolean).join(' '),
     });
     const [before, after] = [files, kept].map(issuers => IssuersOf({ issuers }));
+    const nameFor = (certificates: X509Certificate[]) =>
+        namesOf(ReadCertificates(lost).filter(issuer => leadsTo(certificates, [issuer])));
+    const shown = held.isHub && ours ? ReadCertificates(ours) : [];
+    if (before && after && isCutOff(shown, before, after))
+        Stop(
+            `This Brindor's certificate comes from the issuer that would be ${isAdded ? 'replaced' : 'removed'} (${nameFor(shown)}), so this hub would refuse this computer. Nothing was changed. First press Connect, and choose a certificate from the authority that stays.`,
+        );
     if (!own || !before || !after) return approved("the device's certificates couldn't all be read");
     if (!leadsTo(own, before)) return approved('it leads to none of the issuers that the device trusts');
-    // One that has expired is no match for one that holds.
-    const isCut = [() => true, isValid].some(
-        counts => leadsTo(own, before.filter(counts)) && !leadsTo(own, after.filter(counts)),
-    );
-    if (!isCut) return approved();
-    const name = namesOf(ReadCertificates(lost).filter(issuer => leadsTo(own, [issuer])));
+    if (!isCutOff(own, before, after)) return approved();
+    const name = nameFor(own);
     return Stop(
         isAdded
             ? `The new issuer would take the place of the one that the device's own certificate comes from (${name}). Nothing was changed. Choose that one as the current issuer certificate.`

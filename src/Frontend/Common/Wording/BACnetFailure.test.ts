@@ -88,7 +88,7 @@ test('BACnet/SC: the hub by its host, an empty hub, a failed certificate step', 
     expect([[12], []].map(own => ShouldShowEmptyHubHint('BACnetSC', [DEVICE, ON_HUB], own))).toEqual([true, false]);
     const failure = { step: 8, stepName: 'Restart', errorClass: '65536', errorCode: 9, doubt: 'If it stays away, look.' };
     expect(DescribeScCertificateFailure(failure)).toBe(
-        "The device holds the change, and takes it up at the next ACTIVATE_CHANGES or warm start. If it stays away, look. Restart (ReinitializeDevice) failed: the device rejected it: unrecognized-service (9). The device doesn't support this service.",
+        `The device holds the change, and takes it up when it restarts, or gets Reinitialize Device with "Activate changes". If it stays away, look. Restart (ReinitializeDevice) failed: the device rejected it: unrecognized-service (9). The device doesn't support this service.`,
     );
     expect(DescribeScCertificateFailure({})).toBe('no reason given.');
 });

@@ -3,8 +3,8 @@ import type { NetworkStateRecord } from '../../stores/NetworkState';
 /** What ails the link in use, which isn't given up: what was asked on it still counts. */
 export interface LinkTrouble {
     networkName: string;
-    /** BACnet/IP is "away", be it one of several adapters, and a hub is "lost". The others are those of a trunk. */
-    kind: 'away' | 'lost' | 'noToken' | 'unheard';
+    /** BACnet/IP is "away", be it one of several adapters, and a hub is "lost". "noToken" and "unheard" are those of a trunk. */
+    kind: 'away' | 'lost' | 'noToken' | 'unheard' | 'failover';
     /** Nothing is connected until the link has come back by itself. */
     isDown: boolean;
     /** The client's sentence for the user. */
@@ -30,6 +30,7 @@ const TEXTS: Record<LinkTrouble['kind'], Partial<Texts> & Pick<Texts, 'badge'>> 
     },
     noToken: { badge: 'No token' },
     unheard: { badge: 'Nobody heard' },
+    failover: { badge: 'At the failover hub', line: "Devices that are at the primary hub don't answer." },
 };
 
 /** Where the table has no text, the client's sentence stands. */
@@ -44,5 +45,6 @@ export function TroubleOf({ networkName, state, error }: NetworkStateRecord): Li
     const trouble = { networkName, isDown: state === 'connecting', message: error.message };
     if (networkName === 'BACnetIP') return { ...trouble, kind: 'away' };
     if (trouble.isDown) return { ...trouble, kind: 'lost' };
+    if (error.code === 'FAILOVER_HUB') return { ...trouble, kind: 'failover' };
     return { ...trouble, kind: error.code === 'UNHEARD' ? 'unheard' : 'noToken' };
 }

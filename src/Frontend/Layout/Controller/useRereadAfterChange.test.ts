@@ -199,9 +199,12 @@ it('the object on show is read but for its lists, once nothing covers it', async
     answer();
     vi.advanceTimersByTime(60_000);
     answer();
-    const before = reads().length;
-    hear('bacnetClient:SendAcknowledgeAlarm', { networkKey: DEVICE });
-    await nextTick();
-    vi.advanceTimersByTime(300);
-    expect(reads().slice(before)).toEqual(['1/85 1/81']);
+    for (const action of ['bacnetClient:SendAcknowledgeAlarm', 'bacnetClient:SendReinitializeDevice'] as const) {
+        const before = reads().length;
+        hear(action, { networkKey: DEVICE });
+        await nextTick();
+        vi.advanceTimersByTime(300);
+        expect(reads().slice(before), action).toEqual(['1/85 1/81']);
+        answer();
+    }
 });

@@ -19,7 +19,7 @@ import { KeyOfAsked } from './useSilenceNotices';
 const LOOKS_MS = [250, 2000, 5000, 10_000];
 /** For what takes long to read, or wasn't written itself. */
 const FEW_LOOKS_MS = [250, 10_000];
-const CHANGES = /:Send(WriteProperty|AddListElement|RemoveListElement|AcknowledgeAlarm|LifeSafetyOperation)/;
+const CHANGES = /:Send(WriteProperty|AddListElement|RemoveListElement|AcknowledgeAlarm|LifeSafetyOperation|ReinitializeDevice)/;
 
 interface RereadOptions {
     selectedKey(): string;

@@ -13,6 +13,7 @@ import ConnectionStatus from './ConnectionStatus.vue';
 enableAutoUnmount(afterEach);
 
 const REASON = 'Check the cable.';
+const PRIMARY = "Devices that are at the primary hub don't answer.";
 const RETRIES = 'The connection to the hub was lost. The Brindor keeps trying to join again.';
 
 it.each<[KnownNetworkName, NetworkErrorCode, { footer: string[]; connectPage: string; note?: string }]>([
@@ -31,6 +32,7 @@ it.each<[KnownNetworkName, NetworkErrorCode, { footer: string[]; connectPage: st
             note: 'The connection was lost, and the Brindor keeps trying to restore it.',
         },
     ],
+    ['BACnetSC', 'FAILOVER_HUB', { footer: ['BACnet/SC', REASON], connectPage: `At the failover hub${PRIMARY}` }],
     ['BACnetMSTP', 'NO_TOKEN', { footer: ['BACnet MS/TP', REASON], connectPage: `No token${REASON}` }],
     ['BACnetMSTP', 'UNHEARD', { footer: ['BACnet MS/TP', REASON], connectPage: `Nobody heard${REASON}` }],
 ])('what ails the link is said wherever one looks (%s, %s)', async (networkName, code, said) => {

@@ -27,6 +27,8 @@ const STATES: Record<string, { tone?: Tone; label: string; detail: string }> = {
 /** Where the connection stands. A failure is told by the step on which it stopped, while the steps are known. */
 export function DescribeState(record: NetworkStateRecord | null, steps: readonly BacnetScStep[]) {
     const state = STATES[record?.state.toLowerCase() ?? ''] ?? { label: 'Disconnected', detail: NOT_CONNECTED };
+    if (record?.state === 'connected' && record.error)
+        return { ...state, tone: 'warning' as const, detail: record.error.message };
     if (record?.state !== 'failed') return state;
     const failed = steps.find(({ status }) => status === 'failed');
     return { ...state, detail: failed?.detail || record.error?.message || state.detail };
