@@ -43,6 +43,11 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
     const getRecord = (deviceKey: string): DeviceHealthRecord => records.get(deviceKey) ?? { ...DEFAULT_RECORD };
     const set = (deviceKey: string, record: DeviceHealthRecord) => void (deviceKey && records.set(deviceKey, record));
     const isReplaced = (networkKey: string): boolean => getRecord(DeviceNetworkKey(networkKey)).answeredBy === 'another';
+    /** Its last poll, if nobody has answered that. Takes the key of a device or of an object. */
+    function silenceOf(networkKey: string): DeviceHealthRecord | undefined {
+        const record = getRecord(DeviceNetworkKey(networkKey));
+        return record.state === 'bad' && !record.answeredBy ? record : undefined;
+    }
     const setResult = (
         deviceKey: string,
         lastResultText: string,
@@ -64,6 +69,7 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
         getRecord,
         /** Takes the key of a device or of an object. */
         isReplaced,
+        silenceOf,
         ensureRecord: (deviceKey: string) => set(deviceKey, getRecord(deviceKey)),
         markInFlight: (deviceKey: string, inFlight: boolean) => set(deviceKey, { ...getRecord(deviceKey), inFlight }),
         recordSuccess(deviceKey: string, systemStatusValue: number, statusName = ''): void {
