@@ -1,7 +1,9 @@
 import { defineStore } from 'pinia';
 import { shallowReactive } from 'vue';
 import { ClockText } from '../../Common/BACnetDateFormat';
+import type { PropertyNode } from '../../Common/Records/Properties';
 import { DeviceNetworkKey } from '../Common/Values/KeyParts';
+import { AnsweredAt } from '../Common/Values/PropertyNodes';
 
 export type DeviceHealthState = 'good' | 'bad' | 'unknown';
 
@@ -48,6 +50,9 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
         const record = getRecord(DeviceNetworkKey(networkKey));
         return record.state === 'bad' && !record.answeredBy ? record : undefined;
     }
+    /** What a device said before it fell silent may be so no longer. */
+    const isDoubtful = (networkKey: string, property: PropertyNode): boolean =>
+        (AnsweredAt(property) ?? '') < (silenceOf(networkKey)?.lastPolledAt ?? '');
     const setResult = (
         deviceKey: string,
         lastResultText: string,
@@ -70,6 +75,7 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
         /** Takes the key of a device or of an object. */
         isReplaced,
         silenceOf,
+        isDoubtful,
         ensureRecord: (deviceKey: string) => set(deviceKey, getRecord(deviceKey)),
         markInFlight: (deviceKey: string, inFlight: boolean) => set(deviceKey, { ...getRecord(deviceKey), inFlight }),
         recordSuccess(deviceKey: string, systemStatusValue: number, statusName = ''): void {
