@@ -263,14 +263,26 @@ it('takes one for active whose acknowledgement was lost, once the device notifie
     expect(list()).toMatchObject([{ status: 'expired' }]);
 });
 
-it('takes those for active again that a device notifies which was merely out of reach', async () => {
-    const { client, device, list, poll, statuses } = await startWithLong();
+type Parts = Awaited<ReturnType<typeof startWithLong>>;
+
+it.each<[string, (parts: Parts) => unknown]>([
+    [
+        'was silent for a minute',
+        async ({ device, poll }) => {
+            device.traits.silent = true;
+            await poll();
+            device.traits.silent = false;
+            device.announce();
+        },
+    ],
+    ['was not heard while the network was away', ({ client }) => client.away(90)],
+    ['was not heard while this computer slept', ({ client }) => client.sleep(90)],
+])('takes those for active again that a device notifies which %s', async (_, happen) => {
+    const parts = await startWithLong();
+    const { client, device, list, statuses } = parts;
     const { expiresAt } = list()[1]!;
-    device.traits.silent = true;
-    await poll();
-    device.traits.silent = false;
     client.site.forget();
-    device.announce();
+    await happen(parts);
     await client.run();
     expect(statuses()).toEqual(['noReply', 'noReply', 'noReply']);
     device.object('analog-input 1').set('present-value', 1);
@@ -280,11 +292,10 @@ it('takes those for active again that a device notifies which was merely out of 
     expect(list()[2]!.expiresAt).toBeNull();
 });
 
-it.each<[string, (parts: Awaited<ReturnType<typeof startWithLong>>) => unknown]>([
+it.each<[string, (parts: Parts) => unknown]>([
     ['has lost one answer', ({ device }) => (device.traits.before = () => (delete device.traits.before, fail()))],
     ['takes nine seconds for each', ({ device }) => (device.traits.delayMs = 9000)],
-    ["was out of reach since this computer's network was away", ({ client }) => client.away(90)],
-    ['was not asked while this computer slept', ({ client }) => client.sleep()],
+    ["was out of reach since this computer's network was away for a moment", ({ client }) => client.away(20)],
 ])('takes no device for away that %s', async (_, happen) => {
     const parts = await startWithLong();
     const { client, poll, statuses } = parts;

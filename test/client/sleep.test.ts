@@ -2,6 +2,7 @@
 import { describe, expect, it } from 'vitest';
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
 import type { TaskMeta } from '../../src/Common/Tasks';
+import { Capitalise } from '../../src/Common/TextTransforms';
 import type { DeviceDescription } from '../site';
 import { Analog } from '../site';
 import type { TestClient } from '.';
@@ -115,7 +116,7 @@ it('refuses what a window had asked for before it heard of the sleep, and nothin
     ]);
 });
 
-it('renews no COV subscription by itself, says why, and cancels them all in the end', async () => {
+it('takes no COV subscription for active and renews none by itself, says why, and cancels them all in the end', async () => {
     const client = await StartTestClient([7, 9].map(instance => setpoint({ instance })));
     const list = () => client.sent(N.EVENT_BROKER_COV_SUBSCRIPTIONS).at(-1) ?? [];
     for (const instance of [7, 9]) {
@@ -128,8 +129,9 @@ it('renews no COV subscription by itself, says why, and cancels them all in the 
     client.site.forget();
     client.sleep();
     await client.run(10_000);
-    const ended = { status: 'active', autoRenew: false, detail: `Auto-renew off: ${ASLEEP}` };
-    expect(list()).toMatchObject([ended, { status: 'active', detail: 'Acknowledged.' }]);
+    const lost = { status: 'noReply', autoRenew: false };
+    const details = [`Auto-renew off: ${ASLEEP}`, Capitalise(ASLEEP)];
+    expect(list()).toMatchObject(details.map(detail => ({ ...lost, detail })));
     await Promise.all([client.StopClient(), client.run(2000)]);
     expect(client.site.asked('subscribeCov').map(({ device }) => device)).toEqual([7, 9]);
 });

@@ -137,8 +137,8 @@ export interface CovSubscriptionList {
     HasLiveCovSubscriptions(): boolean;
     CancelCovSubscriptionsForShutdown(): Promise<unknown>;
     CancelCovSubscriptionsForNetworkChange(networkNames?: string[]): Promise<unknown>;
-    /** We may be on another network: no subscription is renewed by itself any more. */
-    EndRenewals(why: string): void;
+    /** We may be on another network: no subscription is taken to be held there, or renewed by itself any more. */
+    NoteMove(why: string): void;
 }
 
 export interface Collaborators {

@@ -20,7 +20,7 @@ export function EndChanges(runtime: Runtime, sweep: Pick<TimeoutSweep, 'EndUnsen
         // First, since from now on the changes that are known to be of the last session go out no more.
         () => connections.BeginSession(),
         () => procedures.EndChanges(why),
-        () => covSubscriptions.EndRenewals(why),
+        () => covSubscriptions.NoteMove(why),
         () => inFlight.noteLostAnswers(),
         () => sweep.EndUnsent(messenger.TakeChanges(), cause),
         () => stack.LeaveNetwork(),

@@ -1,7 +1,9 @@
 import { defineStore } from 'pinia';
 import { shallowReactive } from 'vue';
 import { ClockText } from '../../Common/BACnetDateFormat';
+import type { PropertyNode } from '../../Common/Records/Properties';
 import { DeviceNetworkKey } from '../Common/Values/KeyParts';
+import { AnsweredAt } from '../Common/Values/PropertyNodes';
 
 export type DeviceHealthState = 'good' | 'bad' | 'unknown';
 
@@ -43,6 +45,14 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
     const getRecord = (deviceKey: string): DeviceHealthRecord => records.get(deviceKey) ?? { ...DEFAULT_RECORD };
     const set = (deviceKey: string, record: DeviceHealthRecord) => void (deviceKey && records.set(deviceKey, record));
     const isReplaced = (networkKey: string): boolean => getRecord(DeviceNetworkKey(networkKey)).answeredBy === 'another';
+    /** Its last poll, if nobody has answered that. Takes the key of a device or of an object. */
+    function silenceOf(networkKey: string): DeviceHealthRecord | undefined {
+        const record = getRecord(DeviceNetworkKey(networkKey));
+        return record.state === 'bad' && !record.answeredBy ? record : undefined;
+    }
+    /** What a device said before it fell silent may be so no longer. */
+    const isDoubtful = (networkKey: string, property: PropertyNode): boolean =>
+        (AnsweredAt(property) ?? '') < (silenceOf(networkKey)?.lastPolledAt ?? '');
     const setResult = (
         deviceKey: string,
         lastResultText: string,
@@ -64,6 +74,8 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
         getRecord,
         /** Takes the key of a device or of an object. */
         isReplaced,
+        silenceOf,
+        isDoubtful,
         ensureRecord: (deviceKey: string) => set(deviceKey, getRecord(deviceKey)),
         markInFlight: (deviceKey: string, inFlight: boolean) => set(deviceKey, { ...getRecord(deviceKey), inFlight }),
         recordSuccess(deviceKey: string, systemStatusValue: number, statusName = ''): void {

@@ -208,7 +208,9 @@ export class CovList {
         Object.assign(device, { heard: this.clock.elapsed(), silence: undefined });
         // One that is merely slow answers what it seemed to have missed.
         const isSlow = request !== undefined && unanswered.includes(request);
-        if (unanswered.length > 1 && device.heard - since >= AWAY_MS && !isSlow) this.doubt(node);
+        // It may have been without power.
+        if (unanswered.length > 1 && device.heard - since >= AWAY_MS && !isSlow)
+            this.Doubt('The device was away, and may no longer hold it.', entry => GetNodeKey(entry.networkKey) === node);
     };
 
     /** A request of any kind, whether or not it is sent again. */
@@ -258,12 +260,11 @@ export class CovList {
         this.lapses.set(entry, this.clock.elapsed());
     }
 
-    /** A device that was away may have been without power, and hold nothing. */
-    private doubt(node: string): void {
-        for (const entry of this.entries.values()) {
-            if (GetNodeKey(entry.networkKey) !== node) continue;
+    /** Their devices may hold none of them any more. The next notification tells that one still does. */
+    Doubt(detail: string, isMeant = (_entry: CovSubscription) => true): void {
+        for (const entry of [...this.entries.values()].filter(isMeant)) {
             this.agreed.delete(entry);
-            if (entry.status === 'active') this.Expire(entry, 'The device was away, and may no longer hold it.', 'noReply');
+            if (entry.status === 'active') this.Expire(entry, detail, 'noReply');
         }
         this.tell.changed();
     }

@@ -4,6 +4,7 @@ import { NetworkOf } from '../../../Common/Networks';
 import type { CovSubscription, CovSubscriptionStatus } from '../../../Common/Records/CovSubscriptions';
 import { IsLiveCovSubscription, RENEW_REFERENCE } from '../../../Common/Records/CovSubscriptions';
 import { QuotedValue, ToBooleanParameter } from '../../../Common/taskParameters';
+import { Capitalise } from '../../../Common/TextTransforms';
 import { type SendOutcome, type TaskMeta } from '../../../Common/Tasks';
 import { isRecord } from '../../../Common/Unknown';
 import type { ClientCore, CovSubscriptionList } from '../../contracts';
@@ -230,7 +231,10 @@ export function CreateCovSubscriptions(
             });
         },
 
-        EndRenewals: why => EndRenewals(all().filter(IsRenewed), why),
+        NoteMove(why) {
+            list.Doubt(Capitalise(why));
+            EndRenewals(all().filter(IsRenewed), why);
+        },
 
         CancelCovSubscriptionsForShutdown() {
             isClosing = true;

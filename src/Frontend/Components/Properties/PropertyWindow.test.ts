@@ -247,6 +247,24 @@ it('asks a port for its pending changes, and for them alone, after each poll tha
     expect(asked()).toHaveLength(2);
 });
 
+it('greys what a device said before it fell silent, and nothing that it has said since', async () => {
+    vi.useFakeTimers();
+    const pane = OpenPane();
+    const health = useDeviceHealthStore();
+    await pane.show(['analog-input', 1], point);
+    const grey = () => pane.view.findAll('.k-stale').length;
+    const after = async (happens: () => unknown) => {
+        vi.advanceTimersByTime(1000);
+        happens();
+        await nextTick();
+        return [grey() > 0, pane.words('.hero').includes('Timed out at')];
+    };
+    expect(await after(() => health.recordNoStatus(DEVICE, 'Refused'))).toEqual([false, false]);
+    expect(await after(() => health.recordFailure(DEVICE))).toEqual([true, true]);
+    expect(await after(() => pane.read(['analog-input', 1], point))).toEqual([false, true]);
+    expect(await after(() => health.recordSuccess(DEVICE, 0))).toEqual([false, false]);
+});
+
 it("sums a device up, draws only the rows in view, and none behind an object's page", async () => {
     const pane = OpenPane();
     pane.read(['device', 1200], { 'object-name': 'AHU', 'system-status': 0, 'protocol-revision': 22 });

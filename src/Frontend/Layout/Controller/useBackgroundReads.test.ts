@@ -1,12 +1,13 @@
 import { mount } from '@vue/test-utils';
 import { createPinia, setActivePinia } from 'pinia';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { nextTick, ref } from 'vue';
 import type { BrindorState } from '../../../Common/Records/BrindorState';
 import { FakeBridge } from '../../bridge/testing';
 import { useBrindorStore } from '../../stores/Brindor';
 import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import { DeviceTreeDatabase } from '../../stores/DeviceTreeDatabase';
-import { useDeviceHealthPolling } from './useBackgroundReads';
+import { useAutoRefresh, useDeviceHealthPolling } from './useBackgroundReads';
 
 const boiler = '/IP/10.0.0.5:47808/0//1001';
 
@@ -53,4 +54,24 @@ it("lets a poll that finds no turn for a whole interval take it among the monito
     host.deliver('frontend:CommandResult', { requestId: polls().at(-1)?._meta?.requestId ?? '', ...result });
     vi.advanceTimersByTime(60_000);
     expect(polls().map(({ _meta }) => _meta?.priority)).toEqual([200, 150, 150, 200]);
+});
+
+it('reads what is shown of a device again once that answers after a silence', async () => {
+    const { polls } = start();
+    const health = useDeviceHealthStore();
+    const selected = ref(`${boiler}/1/1`);
+    const page = mount({ setup: () => useAutoRefresh(selected), template: '<p />' });
+    onTestFinished(() => page.unmount());
+    const then = async (...steps: (() => unknown)[]) => {
+        for (const step of steps) {
+            step();
+            await nextTick();
+        }
+        return polls().map(({ networkKey }) => networkKey);
+    };
+    const [fails, answers] = [() => health.recordFailure(boiler), () => health.recordSuccess(boiler, 0)];
+    expect(await then(answers, fails, fails)).toEqual([]);
+    expect(await then(answers, answers)).toEqual([`${boiler}/1/1`]);
+    // Who selects an object has it read already.
+    expect(await then(fails, () => (selected.value = '/IP/10.0.0.6:47808/0//1002/1/1'))).toHaveLength(1);
 });

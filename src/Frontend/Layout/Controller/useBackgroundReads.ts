@@ -7,7 +7,7 @@ import { EventNames, MessageChannels, NetworkKeyDecoder } from '../../bridge';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import { NetworkSession, useBrindorStore } from '../../stores/Brindor';
 import { useDeviceHealthStore } from '../../stores/DeviceHealth';
-import type { DeviceTreeDatabase } from '../../stores/DeviceTreeDatabase';
+import { deviceTree, type DeviceTreeDatabase } from '../../stores/DeviceTreeDatabase';
 import { useMonitorListWatchersStore } from '../../stores/monitorStore';
 import { SettingSeconds } from '../../stores/SettingSeconds';
 
@@ -68,9 +68,13 @@ export function useDeviceHealthPolling(deviceTree: DeviceTreeDatabase): void {
     });
 }
 
-/** While it is on, reads whatever device or object is selected again and again. */
+/**
+ * Reads whatever device or object is selected again and again while it is on; and once when its device answers again, which may have
+ * been without power and have lost what it was told.
+ */
 export function useAutoRefresh(selectedKey: MaybeRefOrGetter<string>) {
     const brindor = useBrindorStore();
+    const health = useDeviceHealthStore();
     let timer: ReturnType<typeof setInterval> | undefined;
 
     function refresh(): void {
@@ -87,6 +91,16 @@ export function useAutoRefresh(selectedKey: MaybeRefOrGetter<string>) {
         if (on) timer = setInterval(refresh, SettingSeconds('pollingRate') * 1000);
     }
 
+    watch(
+        [() => toValue(selectedKey), () => Boolean(health.silenceOf(toValue(selectedKey)))],
+        ([key, isSilent], [before, wasSilent]) => {
+            if (key !== before || !wasSilent || isSilent || !brindor.activeTransport) return;
+            refresh();
+            // The page of a device shows the values of its objects.
+            if (NetworkKeyDecoder.IsDeviceNetworkKey(key))
+                DeviceHealthPoller.RefreshDeviceObjects(key, deviceTree.GetDevice(key)?.objects);
+        },
+    );
     onScopeDispose(() => clearInterval(timer));
     return { UpdateAutoRefresh };
 }
