@@ -4,6 +4,7 @@ import type { TaskParameters } from '../../src/Common/Tasks';
 import { BuildDefaultParametersForCommand, type CommandForm } from '../../src/Frontend/Common/Commands';
 import { useCommandResults } from '../../src/Frontend/Components/Commands/Results/useCommandResults';
 import type { CommandResultEntry } from '../../src/Frontend/Components/Commands/Results/CommandResultEntry';
+import { Accepted } from '../../src/Frontend/Components/Commands/Sending/AcceptedLately';
 import { CreateCommandSending } from '../../src/Frontend/Components/Commands/Sending/CommandSending';
 import { OutcomeText } from '../../src/Frontend/Common/Wording/RequestSentences';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
@@ -24,6 +25,7 @@ async function start() {
     const window = await StartMainData([{ instance: 7, objects: [schedule] }]);
     const { site } = window.client;
     const scope = effectScope();
+    Accepted.Clear();
     onTestFinished(() => scope.stop());
     const tracker = scope.run(useCommandResults)!;
     const form = {
@@ -76,6 +78,16 @@ test('two exceptions that are added in quick succession are both there', async (
     void add({ date: '2026-12-24' }, 0);
     await add();
     expect(exceptions()).toEqual([...before, expect.stringContaining('7e0c18'), expect.stringContaining('7e0c19')]);
+});
+
+test('exceptions are all there at the end, though their device carries each out long after it has accepted it', async () => {
+    const { site, played, add, exceptions } = await start();
+    const write = played.write.bind(played);
+    played.write = (...given) => void site.after(4000, () => write(...given));
+    const dates = ['2027-01-01', '2027-05-01', '2027-12-25'];
+    for (const date of dates) await add({ date });
+    await add({ date: dates[2] }, 30_000);
+    expect(exceptions()).toHaveLength(1 + dates.length);
 });
 
 test('exceptions are all added, however many a slow device lets wait', async () => {

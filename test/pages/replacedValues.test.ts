@@ -11,6 +11,7 @@ import {
 import { SpecialEventParameters, SpecialEvents } from '../../src/Frontend/Common/Values/ScheduleEditing';
 import { useCommandForm } from '../../src/Frontend/Components/Commands/Form/useCommandForm';
 import { useCommandResults } from '../../src/Frontend/Components/Commands/Results/useCommandResults';
+import { Accepted } from '../../src/Frontend/Components/Commands/Sending/AcceptedLately';
 import { CreateCommandSending } from '../../src/Frontend/Components/Commands/Sending/CommandSending';
 import { BuildCommandCatalogContext, BuildWritePrefill } from '../../src/Frontend/Layout/Controller/CommandContext';
 import { WritePageFor, type WritePage } from '../../src/Frontend/Layout/Controller/WritePages';
@@ -64,6 +65,7 @@ async function open(object: string, property: string, held: Given, edit?: (value
     if (!page || 'unread' in page) throw new Error('No page writes it');
 
     const scope = effectScope();
+    Accepted.Clear();
     onTestFinished(() => scope.stop());
     const tracker = scope.run(useCommandResults)!;
     const { parameterState, SetField } = scope.run(() =>
@@ -90,6 +92,15 @@ async function open(object: string, property: string, held: Given, edit?: (value
                 ...fields,
             });
             await window.client.run(2000);
+        },
+        /** From a window that was opened anew, on what the object's page still shows. */
+        async sendAnew(fields: CommandForm, ms: number) {
+            const again = scope.run(useCommandResults)!;
+            const form = scope.run(() => useCommandForm(() => ({ context: BuildCommandCatalogContext(path), ...page })))!;
+            Object.entries(fields).forEach(([field, value]) => form.SetField(field, value));
+            CreateCommandSending(again).SendForm(page.commandName, form.parameterState.value);
+            await window.client.run(ms);
+            return again.GetEntriesForCommand(page.commandName)[0]!;
         },
         leaveNetwork: tracker.LeaveNetwork,
         async send(ms = 2000) {
@@ -448,6 +459,17 @@ it("what a device has made of the page's value is no change of somebody else's",
     add(4);
     expect(await send()).toMatchObject({ outcome: 'sent', reply: { explanation: '' } });
     expect(site.asked('writeProperty')).toHaveLength(4);
+});
+
+it("an edit from what the object's page still shows undoes none that its device has accepted, and carries out later", async () => {
+    const { site, played, set, send, sendAnew, holds } = await open('schedule 1', 'weekly-schedule', week(at(8, 21)));
+    const write = played.write.bind(played);
+    played.write = (...given) => void site.after(4000, () => write(...given));
+    set({ timeValues: [row('8:00', '21'), row('18:00', '16')] });
+    await send(1000);
+    const card = await sendAnew({ timeValues: [row('9:00', '21')] }, 12_000);
+    expect(card).toMatchObject({ outcome: 'notSent', changes: ['There now: Monday, 18:00:00.00, Real (4), 16'] });
+    expect(holds()[0]).toContain('12000000');
 });
 
 it('a device that holds a write only a while after it has accepted it is asked about no more than others', async () => {

@@ -22,6 +22,7 @@ import { NotificationsInstance } from '../../../stores/Notifications';
 import type { CommandResultEntry, ReplyDetail } from '../Results/CommandResultEntry';
 import { RefreshShownValue } from './RefreshShownValue';
 import type { CommandResultsTracker } from '../Results/useCommandResults';
+import { Accepted } from './AcceptedLately';
 import {
     EnlargingFor,
     IndexBehind,
@@ -97,6 +98,9 @@ const isSeen = (reply: ReplyDetail | undefined) => !!reply && Date.now() - Date.
 /** The last place that is being added to each array: its size may not tell of it yet. */
 const growing = new Map<string, number>();
 
+/** From one look at a device that may still be about to change to the next. */
+const NEXT_LOOK_MS = 1000;
+
 export function CreateCommandSending(tracker: CommandResultsTracker) {
     /** Requests whose user has stopped them. What goes before one has an id of its own, and its reply must lead to no change. */
     const dropped = new Set<string>();
@@ -146,6 +150,16 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         return answer;
     }
 
+    /** Asks again for as long as the device may not show yet what it has accepted. */
+    async function askOnceShown(commandName: string, task: Task, mayChange: (reply: ReplyDetail) => boolean): Promise<Answer> {
+        for (;;) {
+            const answer = await ask(commandName, task);
+            if (!answer.reply || !mayChange(answer.reply)) return answer;
+            if (answer.entry) tracker.DropEntry(answer.entry);
+            await new Promise(resolve => setTimeout(resolve, NEXT_LOOK_MS));
+        }
+    }
+
     function answerTo(entry: CommandResultEntry | undefined): Promise<Answer> {
         return new Promise(resolve => {
             const stop = watchEffect(
@@ -192,20 +206,22 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
     }
 
     async function addElement(commandName: string, task: Task, sent: Sent): Promise<void> {
-        const readSize = async () => (await ask(commandName, SizeReadFor(task.parameters))).reply;
+        const { networkKey, objectType, objectInstance } = task.parameters;
+        const array = [networkKey, objectType, objectInstance].join('|');
+        const mayGrow = (size: ReplyDetail) => Accepted.MayGrow(array, (IndexBehind(size) ?? Infinity) - 1);
+        const readSize = async () => (await askOnceShown(commandName, SizeReadFor(task.parameters), mayGrow)).reply;
 
         const size = await readSize();
         if (dropped.has(sent.requestId)) return end(commandName, task, sent, STOPPED);
         // From here on it is brought to its end: the room that is made for it must not stay empty.
         const indexBehind = size && IndexBehind(size);
         if (indexBehind === undefined) return giveUp(commandName, task, sent, { reason: size ? SIZE_UNKNOWN : SIZE_UNANSWERED });
-        const { networkKey, objectType, objectInstance } = task.parameters;
-        const array = [networkKey, objectType, objectInstance].join('|');
         const propertyArrayIndex = Math.max(indexBehind, (growing.get(array) ?? 0) + 1);
         growing.set(array, propertyArrayIndex);
         const write = { ...task, parameters: { ...task.parameters, propertyArrayIndex } };
         const { reply, entry } = await ask(commandName, EnlargingFor(write.parameters));
         if (growing.get(array) === propertyArrayIndex) growing.delete(array);
+        if (reply && !reply.explanation) Accepted.NoteAdded(array, propertyArrayIndex);
         if (!reply) {
             const sizeNow = await readSize();
             if (!sizeNow || IndexBehind(sizeNow) !== propertyArrayIndex + 1) {
@@ -230,7 +246,8 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         if (waiting) tracker.DropEntry(cardOf(waiting)!);
         if (isUnseen) return write(replacement);
         announce(commandName, task, replacement);
-        const { reply, entry } = await ask(commandName, HeldReadFor(task.parameters));
+        const mayChange = (now: ReplyDetail) => Accepted.MayChange(replacement, valueIn(now), replacements);
+        const { reply, entry } = await askOnceShown(commandName, HeldReadFor(task.parameters), mayChange);
         const held = valueIn(reply);
         if (held && entry) tracker.DropEntry(entry);
         if (!cardOf(replacement)) return;
@@ -254,6 +271,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const { reply } = await answerTo(tracker.FindEntry(requestId));
         if (!reply || reply.explanation) return;
         Object.assign(replacement, { taken: written, seen: undefined });
+        Accepted.NoteReplaced(replacement);
         const read = await ask(commandName, HeldReadFor(task.parameters));
         if (read.entry) tracker.DropEntry(read.entry);
         replacement.taken = HeldLines(commandName, valueIn(read.reply)) ?? written;
