@@ -94,6 +94,15 @@ it('says on the card that another device has the address, with no value, state o
     expect(values(A)).toEqual([7]);
 });
 
+it('shows no sign that all is well because no flag is set: some devices set none in an alarm', async () => {
+    const { hear, cards } = setUp();
+    await hear('monitorList:UpdateData', { [A]: ItemOf(22, { 85: 2, 111: [false, false, false, false] }) });
+    expect([cards()[0]!.text().includes('No flags set'), cards()[0]!.find('[data-tone=success]').exists()]).toEqual([
+        true,
+        false,
+    ]);
+});
+
 it('takes a removed card out for good, though values were under way', async () => {
     const { hear, cards, press, send, view, values } = setUp();
     const both = { [A]: ItemOf(0, { 85: 1 }), [B]: ItemOf(0, { 85: 2 }) };

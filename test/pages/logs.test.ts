@@ -448,6 +448,13 @@ test('an alarm whose number begins anew with a restart is a new one once the old
     expect([listed()[0], CountAwaitingAcknowledgement()]).toEqual(['Low limit 0', 1]);
     await raise('normal', 3);
     expect([listed()[0], listed().length]).toEqual(['Normal 0', 5]);
+
+    // The second of these has overtaken the first before the device restarts.
+    for (const sequenceNumber of [4, 5]) await raise('high-limit', sequenceNumber);
+    await client.run(15_000);
+    await raise('high-limit', 4);
+    await pressAcknowledge();
+    expect(AwaitsAcknowledgement(device, 'analog-input 1')).toBe(false);
 });
 
 test('a clock that stands hides no alarm that comes again within a minute', async () => {

@@ -66,3 +66,27 @@ it('ends when the link can send nothing for a minute, and not before', async () 
     await vi.advanceTimersByTimeAsync(61_000);
     expect(ended).toHaveBeenCalledWith(expect.objectContaining({ error: 'No token.', cancelled: false }));
 });
+
+it('has all from a device whose reads were answered after their timeout, and not from one that left one open', async () => {
+    setActivePinia(createPinia());
+    FakeBridge();
+    const tool = new DiscoverTool(propertyMap, new Queue());
+    const run = tool.HandleDiscovery({ devices: true, networks: { BACnetIP: { enabled: true } } });
+    const read = (device: number, propertyIdentifier: number) => ({
+        parameters: {
+            networkKey: `/IP/10.0.0.1:47808/0//${device}`,
+            properties: [{ objectType: 8, objectInstance: device, propertyIdentifier }],
+            _meta: { discoveryRunId: run.id },
+        },
+    });
+    for (const device of [1, 2]) for (const property of [76, 77]) tool.TakeOutcome(read(device, property), 'timedOut');
+    for (const [device, property] of [
+        [1, 76],
+        [1, 77],
+        [2, 76],
+        [2, 75],
+    ] as const)
+        tool.TakeOutcome(read(device, property), 'answered');
+    tool.CancelAll();
+    expect((await run.ended).incomplete).toEqual([read(2, 0).parameters.networkKey]);
+});

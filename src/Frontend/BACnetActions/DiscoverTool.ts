@@ -75,7 +75,9 @@ export class DiscoverTool {
 
     /** What became of a request, so that its run can say which devices were silent. */
     TakeOutcome(request: RequestData | undefined, outcome: Sighting): void {
-        const { networkKey = '', _meta } = request?.parameters ?? {};
-        for (const run of RunsOf(_meta)) this.runs.get(run)?.sightings.Note(DeviceNetworkKey(networkKey), outcome);
+        const read = request?.parameters;
+        if (!read) return;
+        for (const run of RunsOf(read._meta))
+            this.runs.get(run)?.sightings.Note(DeviceNetworkKey(read.networkKey), outcome, read);
     }
 }

@@ -52,7 +52,8 @@ export function FindRepeated(fresh: Entry, list: readonly Entry[]): Entry | unde
             !hasLaterNumber(entry, fresh),
     );
     if (!latest || !isEqual(latest)) return undefined;
-    const isRetry = fresh.invokeId !== undefined && fresh.invokeId === latest.invokeId && isWithin(RETRY_WINDOW_MS, latest);
-    const isSettled = latest.acknowledgement === 'forgotten' || latest.acknowledgement === 'given';
-    return isRetry || !isSettled ? latest : undefined;
+    if (latest.acknowledgement === 'awaited') return latest;
+    // Copies for several recipients have invoke ids of their own, and the later alarm may overtake some.
+    const isCopy = latest.acknowledgement === 'overtaken' || (fresh.invokeId !== undefined && fresh.invokeId === latest.invokeId);
+    return isCopy && isWithin(RETRY_WINDOW_MS, latest) ? latest : undefined;
 }

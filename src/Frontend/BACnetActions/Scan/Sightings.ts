@@ -1,5 +1,6 @@
 import { ListOf } from '../../../Common/Packet';
 import type { PropertyNode } from '../../../Common/Records/Properties';
+import type { TaskParameters } from '../../../Common/Tasks';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { NetworkKeyDecoder } from '../../bridge';
 import type { ScanOutcome } from '../../Common/Wording/ScanNotifications';
@@ -23,6 +24,8 @@ export type Sighting =
 
 type Seen = ReadonlySet<Sighting>;
 
+const nameOf = (read: TaskParameters): string => JSON.stringify({ ...read, _meta: undefined });
+
 const hasReplied = (seen: Seen): boolean => seen.has('answered') || seen.has('refused');
 
 /** Of an Object_List that was read by index: whether it lacks entries that the device says it has. */
@@ -35,11 +38,18 @@ function hasGaps(list: PropertyNode | undefined): boolean {
 export class Sightings {
     /** By device key. */
     private readonly seen = new Map<string, Set<Sighting>>();
+    /** Its reads that have timed out and not been answered since, by device key. */
+    private readonly open = new Map<string, Set<string>>();
 
-    Note(deviceKey: string, sighting: Sighting): void {
-        const seen = this.seen.get(deviceKey);
-        if (seen) seen.add(sighting);
-        else this.seen.set(deviceKey, new Set([sighting]));
+    /** Behind a slow gateway many reads are answered after their timeout: nothing is missing then. */
+    Note(deviceKey: string, sighting: Sighting, read?: TaskParameters): void {
+        const seen = this.seen.get(deviceKey) ?? new Set();
+        this.seen.set(deviceKey, seen.add(sighting));
+        if (!read || !seen.has('timedOut')) return;
+        const open = this.open.get(deviceKey) ?? new Set();
+        this.open.set(deviceKey, open);
+        if (sighting === 'timedOut') open.add(nameOf(read));
+        else if (sighting === 'answered' && open.delete(nameOf(read)) && open.size === 0) seen.delete('timedOut');
     }
 
     Has(deviceKey: string, sighting: Sighting): boolean {
