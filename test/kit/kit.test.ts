@@ -589,7 +589,9 @@ test('the first key after a minute types, opens and unfolds, and a sign before i
 });
 
 test('groups are one stop of Tab with arrows inside, and a busy button keeps the focus but takes no press', async () => {
-    await press('Tab', 'ArrowRight');
+    // Where the first Tab of a page leads differs from one version of the browser to the next.
+    await button('Connect').focus();
+    await press('ArrowRight');
     await hasFocus(button('Bell'));
     await press('Tab', 'Enter', 'Enter');
     await hasFocus(button('Send'));
