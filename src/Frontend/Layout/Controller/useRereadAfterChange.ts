@@ -9,16 +9,17 @@ import { RefusedValues } from '../../Common/Fates';
 import { StationOf } from '../../Common/Values/Elements';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import { DestinationKeyOf } from '../../Components/Commands/Pages/PageDestination';
+import { CARRIED_OUT_MS } from '../../Components/Commands/Sending/AcceptedLately';
 import { useNetworkChange } from '../../stores/Brindor';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { propertyMap } from '../../stores/PropertyMap';
 import { IdentityOf, IsOfState, IsReadInTurn, ReadsInTurn } from './ReadsInTurn';
 import { KeyOfAsked } from './useSilenceNotices';
 
-/** Gateways, and controllers with program rounds, acknowledge a write first and carry it out some seconds later. */
-const LOOKS_MS = [250, 2000, 5000, 10_000];
+/** Most devices have carried a write out by the first look, all by the last. */
+const LOOKS_MS = [250, 2000, 5000, CARRIED_OUT_MS];
 /** For what takes long to read, or wasn't written itself. */
-const FEW_LOOKS_MS = [250, 10_000];
+const FEW_LOOKS_MS = [250, CARRIED_OUT_MS];
 const CHANGES = /:Send(WriteProperty|AddListElement|RemoveListElement|AcknowledgeAlarm|LifeSafetyOperation|ReinitializeDevice)/;
 
 interface RereadOptions {

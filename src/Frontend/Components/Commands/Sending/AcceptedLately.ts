@@ -1,9 +1,9 @@
+import type { PacketNode } from '../../../../Common/Packet';
 import { HeldLines, IsSameValue } from './HeldValue';
 import { IsSamePlace, type Replacement } from './ReplaceHeld';
-import type { PacketNode } from '../../../../Common/Packet';
 
 /** Gateways, and controllers with program rounds, acknowledge a write first and carry it out some seconds later. */
-const CARRIED_OUT_MS = 10_000;
+export const CARRIED_OUT_MS = 10_000;
 
 interface Lately {
     /** From then on the device has had its time. */
