@@ -210,15 +210,19 @@ test('what others ask of our own device is filed under that, and a notification 
     expect(found('analog input (2)')).toEqual([['Unconfirmed Request', key]]);
 });
 
-test('the log drops a frame that comes twice and its oldest, and keeps no password of a request', async () => {
-    const { client, read } = await start();
+test('the log counts a frame that comes again at once, drops its oldest, and keeps no password of a request', async () => {
+    const { client, read, open, search } = await start();
     read(7);
     await client.run();
     const reply = client.page.activity.at(-1)!;
     const count = GetEntries().length;
-    RecordActivityLogMessage(reply);
+    const { rows } = open('ActivityLog');
+    expect(rows()[0]).toMatch(/47808Complex Ack/);
+    for (let copy = 0; copy < 2; copy++) RecordActivityLogMessage(reply);
     expect(GetEntries()).toHaveLength(count);
-    await client.run(300);
+    expect(search('came times')).toHaveLength(1);
+    await client.run(500);
+    expect(rows()[0]).toMatch(/47808Came 3 times\s*Complex Ack/);
     RecordActivityLogMessage(reply);
     expect(GetEntries()).toHaveLength(count + 1);
 

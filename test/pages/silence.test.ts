@@ -6,10 +6,11 @@ import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealt
 import { EventNames } from '../../src/Frontend/bridge';
 import { emitter } from '../../src/Frontend/Common/EventBus';
 import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
+import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useMonitorListWatchersStore } from '../../src/Frontend/stores/monitorStore';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
 import { VirtualDevicesOf } from '../client/VirtualDevices';
-import { Analog, Refusal } from '../site';
+import { Analog, Breakdown, Refusal } from '../site';
 import { StartMainData } from './MainData';
 
 const objects = [Analog('analog-input 1', 'Temp', 21, 'degrees-celsius')];
@@ -79,6 +80,31 @@ test('a scan that ends with the tree says nothing of devices that had left their
     ClearData();
     await client.run(30_000);
     expect(headings()).toEqual([]);
+});
+
+test('a single lost frame is no silence; what is shown of a device is read again after a true one, also while the window is away', async () => {
+    const { client, until, silence, selectedKey } = await start();
+    const key = (selectedKey.value = client.keyOf(1001));
+    const { silenceOf } = useDeviceHealthStore();
+    const { traits } = client.site.device(1001);
+    const asked = () => client.site.asked(undefined, 1001).map(({ service }) => service);
+    client.site.forget();
+    traits.before = () => {
+        if (asked().length % 5 === 4) throw Breakdown.silence();
+    };
+    await client.run(600_000);
+    expect(asked().length).toBeGreaterThan(10);
+    expect([...new Set(asked())]).toEqual(['readProperty']);
+    expect(silenceOf(key)).toBeUndefined();
+
+    silence(1001);
+    await until(() => useDeviceHealthStore().getRecord(key).inFlight);
+    DeviceHealthPoller.Pause();
+    await until(() => silenceOf(key));
+    traits.before = undefined;
+    silence();
+    DeviceHealthPoller.Resume();
+    await until(() => asked().includes('readPropertyMultiple'));
 });
 
 test('the notice of a silent device says where its instance is heard, and what to do next', async () => {

@@ -81,9 +81,12 @@ function reasonToSkip({ deviceKey }: Polled): ReturnType<SkipCheck> {
     }
 }
 
+/** One poll without an answer may be a lost frame. The next one tells, also while polls pause: else old values stand as new. */
+const isInDoubt = ({ deviceKey }: Polled): boolean => store?.getRecord(deviceKey).missed === 1;
+
 function PollDevice(device: Polled, isUrgent = false): void {
     const { deviceKey, deviceInstance } = device;
-    if (paused && !isUrgent && !pollsAlways(deviceKey)) return;
+    if (paused && !isUrgent && !pollsAlways(deviceKey) && !isInDoubt(device)) return;
     const reason = reasonToSkip(device);
     if (reason) return store?.recordFailure(deviceKey, reason);
 
@@ -122,14 +125,12 @@ function HandleCommandResult({ requestId, ok, outcome, reason = 'no reason given
     if (UNSEEN.includes(outcome)) return;
     if (!IsUnanswered(outcome)) return store?.recordFailure(deviceKey, `Send error: ${reason}`);
     logger.info(`system-status poll timed out for ${deviceKey}`);
-    const wasWell = store?.getRecord(deviceKey).state !== 'bad';
     const isHeard = device.sign === 'given';
     device.sign = 'missed';
     store?.recordFailure(deviceKey);
-    // One lost frame must not stand as a dead device for a whole interval.
-    if (wasWell) PollDevice(device, device.isUrgent);
-    else if (isHeard) followSign(device);
-    if (!wasWell) askAgain(device);
+    if (isInDoubt(device)) return PollDevice(device, device.isUrgent);
+    if (isHeard) followSign(device);
+    askAgain(device);
 }
 
 function followSign(device: Polled): void {

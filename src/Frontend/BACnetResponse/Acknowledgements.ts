@@ -12,6 +12,7 @@ import { CheckOwnObject, DeviceKeyOf, FileObject, IsOwnObject, IsUnknownObject, 
 import { ReviewDuplicates } from './IAm';
 import { ProcessObjectList } from './ObjectList';
 import { CreatePropertyNode } from './PropertyNode';
+import { ReviewRouters } from './SecondWays';
 
 /** The held array with one element replaced; none when the value is no array of that kind of element. */
 function withElement(held: PacketNode, index: number, read: PacketNode): PacketNode | undefined {
@@ -81,7 +82,10 @@ function ProcessReadAccessResult(
     if (deviceKey && id && IsOwnObject(deviceKey, id) && results.some(result => Member(result, 'PropertyValue'))) {
         const isNews = !IsHeard(into.tree.GetDevice(deviceKey));
         DeviceHealthPoller.NoteItself(deviceKey);
-        if (isNews) ReviewDuplicates(id.instance, into.tree);
+        if (isNews) {
+            ReviewRouters(deviceKey, into.tree);
+            ReviewDuplicates(id.instance, into.tree);
+        }
     }
     if (!object) return undefined;
     for (const result of results) ProcessProperty(object, result, into);

@@ -12,7 +12,7 @@ import { NotificationsInstance } from '../stores/Notifications';
 import { useOwnDevicesStore } from '../stores/OwnDevices';
 import type { PropertyMap } from '../stores/PropertyMap';
 import { CreatePropertyNode } from './PropertyNode';
-import { FirstWayTo } from './SecondWays';
+import { FirstWayTo, ReviewRouters } from './SecondWays';
 
 const OURS = 'This Brindor';
 
@@ -146,6 +146,7 @@ export function IAmACK(networkKey: string, packet: BACnetJSONPacket, properties:
     const device = instance !== undefined && tree.InsertDevice(networkKey, instance);
     if (!device) return;
     DeviceHealthPoller.NoteItself(device._meta.path);
+    ReviewRouters(device._meta.path, tree);
     askFormer(device, tree);
     if (instance === WILDCARD_INSTANCE) TellOfMissingInstances(tree);
     else {

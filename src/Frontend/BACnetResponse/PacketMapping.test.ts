@@ -170,21 +170,25 @@ test.each([
     ['two devices on a trunk', ['/MSTP/5/0/', '/MSTP/9/0/'], 'duplicate-device-id-7'],
     ['two devices behind a hub', ['/SC/hub/0/0A2F14010001', '/SC/hub/0/0A2F14010002'], 'duplicate-device-id-7'],
     ['one device behind two routers', ['/IP/10.0.0.1:47808/5/0A', '/IP/10.0.0.2:47808/5/0A'], 'second-way-router-5'],
-])('%s with one instance are told of once both are heard in one session, whoever comes first', (_, addresses, notice) => {
-    tree = deviceTree;
-    onTestFinished(() => {
-        tree.Clear();
-        NetworkSession.value = undefined;
-    });
-    const told = () => [...NotificationsInstance.list.keys()];
-    const [one, other] = addresses as [string, string];
-    for (const [session, order] of [[one], [other], [other, one], [one, other]].entries()) {
-        NetworkSession.value = session;
-        NotificationsInstance.clear();
-        for (const address of order) announce(address, 7);
-        expect(told()).toEqual(order.length > 1 ? [notice] : []);
-    }
-});
+    ['two networks', ['/IP/10.0.0.1:47808/5/0A', '/IP/10.0.0.2:47808/5/0B'], 'second-way-router-5', 8],
+])(
+    '%s with one number are told of once both are heard in one session, whoever comes first',
+    (_, addresses, notice, second = 7) => {
+        tree = deviceTree;
+        onTestFinished(() => {
+            tree.Clear();
+            NetworkSession.value = undefined;
+        });
+        const told = () => [...NotificationsInstance.list.keys()];
+        const [one, other] = addresses as [string, string];
+        for (const [session, order] of [[one], [other], [other, one], [one, other]].entries()) {
+            NetworkSession.value = session;
+            NotificationsInstance.clear();
+            for (const address of order) announce(address, address === other ? second : 7);
+            expect(told()).toEqual(order.length > 1 ? [notice] : []);
+        }
+    },
+);
 
 test('a changed value reaches what shows it, and nothing else', () => {
     const draws = { value: 0, name: 0, other: 0, tree: 0 };

@@ -1,20 +1,21 @@
 import { NetworkKeyDecoder } from '../bridge';
 import { SecondWayTo, type SecondWay } from '../Common/Values/Ways';
+import { NetworkSession } from '../stores/Brindor';
 import type { DeviceEntry, DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
-import { IsFromBefore } from '../stores/FromBefore';
 import { NotificationsInstance } from '../stores/Notifications';
+import { useOwnDevicesStore } from '../stores/OwnDevices';
 
-/** The routers through which devices of that network are heard. */
+/** The routers through which devices of that network have been heard in this network session. */
 const routersTo = (network: number, tree: DeviceTreeDatabase): string[] =>
     Object.values(tree.GetDatabase())
-        .filter(({ _meta, devices }) => _meta.destinationNetwork === network && !Object.values(devices).every(IsFromBefore))
+        .filter(({ _meta, heardIn }) => _meta.destinationNetwork === network && heardIn === NetworkSession.value)
         .map(({ _meta }) => _meta.connectionString)
         .sort();
 
 const texts: Record<SecondWay, (network: number, routers: string) => { heading: string; message: string; advice: string }> = {
     router: (network, routers) => ({
         heading: `Several routers lead to network ${network}`,
-        advice: `The same devices are heard through ${routers}. They lead either to one network, or to two with the same number.`,
+        advice: `Its devices are heard through ${routers}. They lead either to one network, or to two with the same number.`,
         message:
             'BACnet allows one way to each network. Leave one router for each, and give each network a number of its own. ' +
             'If a router has only moved, choose Clear Network Tree and scan again.',
@@ -38,6 +39,18 @@ function tell(way: SecondWay, network: number, tree: DeviceTreeDatabase): void {
         isOfTree: true,
         action: { type: 'dialog', label: 'Open Networks', href: 'NetworkMap' },
     });
+}
+
+/**
+ * Comes when a device is heard. The first one behind a router shows whether another leads to the same network, where other devices may
+ * be. Who else has the network of our virtual devices is told by the client window.
+ */
+export function ReviewRouters(deviceKey: string, tree: DeviceTreeDatabase): void {
+    const connection = tree.GetDatabase()[NetworkKeyDecoder.GetConnectionNetworkKey(deviceKey) || ''];
+    if (!connection || connection.heardIn === NetworkSession.value || useOwnDevicesStore().HostedKindOf(deviceKey)) return;
+    connection.heardIn = NetworkSession.value;
+    const { destinationNetwork } = connection._meta;
+    if (destinationNetwork > 0 && routersTo(destinationNetwork, tree).length > 1) tell('router', destinationNetwork, tree);
 }
 
 /**

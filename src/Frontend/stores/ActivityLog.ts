@@ -3,7 +3,13 @@ import { networkKeyDecoder } from '../../Common/NetworkKey';
 import type { ActivityLogMessage, TimeoutNotice } from '../../Common/Records/Replies';
 import { messageOf } from '../../Common/Unknown';
 import { ApplicationSettings, logger } from '../bridge';
-import { EntryOfMessage, EntryOfRequest, type ActivityLogEntry, type LoggedRequest } from '../Common/Logs/ActivityLogEntry';
+import {
+    EntryOfMessage,
+    EntryOfRequest,
+    type ActivityLogEntry,
+    type LoggedMessage,
+    type LoggedRequest,
+} from '../Common/Logs/ActivityLogEntry';
 import { PDU_NAMES } from '../Common/Logs/PacketInfo';
 import { OwnConnectionString } from './Brindor';
 
@@ -12,7 +18,7 @@ export const MIN_MAX_ENTRIES = 1;
 export const MAX_MAX_ENTRIES = 10_000;
 /** A frame that comes by two ways comes within this; a poll of the same value comes later. */
 const DEDUP_WINDOW_MS = 250;
-const MAX_RECENT_SIGNATURES = 500;
+const MAX_LATEST = 500;
 /** Wording a long log all at once would hold up the click that opens it. */
 const MAX_UNWORDED = 200;
 
@@ -21,8 +27,8 @@ const entries: ActivityLogEntry[] = [];
 /** Messages that came after the entries. Most of a scan's are dropped unseen, so they are worded only when somebody looks. */
 const unworded: ActivityLogMessage[] = [];
 const subscribers = new Set<() => void>();
-/** When each was last recorded, oldest first. */
-const signatures = new Map<string, number>();
+/** The latest messages by what makes them equal, oldest first. */
+const latest = new Map<string, { message: LoggedMessage; recordedAt: number }>();
 let maxEntries = NormalizeMaxEntries(ApplicationSettings.settings.activityLogMaxRecordCount || DEFAULT_MAX_ENTRIES);
 let lastId = 0;
 
@@ -41,17 +47,20 @@ function changed(): void {
     for (const subscriber of subscribers) subscriber();
 }
 
-function isDuplicate({ direction, networkKey, connectionString, rawBytes, payload }: ActivityLogMessage): boolean {
+/** The message that this one repeats. One that repeats none is kept for those that follow. */
+function originalOf(message: LoggedMessage): LoggedMessage | undefined {
+    const { direction, networkKey, connectionString, rawBytes, payload } = message;
     const signature = [direction, networkKey, connectionString, rawBytes || JSON.stringify(payload)].join('|');
     const now = performance.now();
-    if (now - (signatures.get(signature) ?? -Infinity) < DEDUP_WINDOW_MS) return true;
-    signatures.delete(signature);
-    signatures.set(signature, now);
-    for (const [oldest, time] of signatures) {
-        if (signatures.size <= MAX_RECENT_SIGNATURES && now - time < DEDUP_WINDOW_MS) break;
-        signatures.delete(oldest);
+    const known = latest.get(signature);
+    if (known && now - known.recordedAt < DEDUP_WINDOW_MS) return known.message;
+    latest.delete(signature);
+    latest.set(signature, { message, recordedAt: now });
+    for (const [oldest, { recordedAt }] of latest) {
+        if (latest.size <= MAX_LATEST && now - recordedAt < DEDUP_WINDOW_MS) break;
+        latest.delete(oldest);
     }
-    return false;
+    return undefined;
 }
 
 /**
@@ -96,10 +105,12 @@ export function LinkUnansweredRequest({ requestData, _timeoutInvokeId }: Timeout
     LinkRequestToReply({ requestId: _meta.requestId, invokeId: String(_timeoutInvokeId), stationKey });
 }
 
-/** A duplicate is dropped. */
+/** One that comes again is counted in the row of the first. */
 export function RecordActivityLogMessage(message: ActivityLogMessage): void {
-    if (isDuplicate(message)) return;
-    unworded.push(message);
+    const logged = { ...message };
+    const original = originalOf(logged);
+    if (original) original.times = (original.times ?? 1) + 1;
+    else unworded.push(logged);
     changed();
 }
 
@@ -126,7 +137,7 @@ export function GetEntries(): ActivityLogEntry[] {
 
 export function ClearActivityLog(): void {
     entries.length = unworded.length = 0;
-    signatures.clear();
+    latest.clear();
     changed();
 }
 

@@ -16,6 +16,8 @@ export interface DeviceHealthRecord {
     systemStatusValue: number | null;
     /** A poll has gone out and has no result yet. */
     inFlight: boolean;
+    /** Polls in a row that nobody has answered. The first may be a lost frame: it changes nothing else here. */
+    missed?: number;
     /**
      * Who has answered the last poll, if anybody has. Another device is one that has no Device object of this instance: it has
      * the address until this one answers there again, whatever else becomes of a poll.
@@ -45,7 +47,7 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
     const getRecord = (deviceKey: string): DeviceHealthRecord => records.get(deviceKey) ?? { ...DEFAULT_RECORD };
     const set = (deviceKey: string, record: DeviceHealthRecord) => void (deviceKey && records.set(deviceKey, record));
     const isReplaced = (networkKey: string): boolean => getRecord(DeviceNetworkKey(networkKey)).answeredBy === 'another';
-    /** Its last poll, if nobody has answered that. Takes the key of a device or of an object. */
+    /** Its last poll, if it is silent: nobody has answered two in a row. Takes the key of a device or of an object. */
     function silenceOf(networkKey: string): DeviceHealthRecord | undefined {
         const record = getRecord(DeviceNetworkKey(networkKey));
         return record.state === 'bad' && !record.answeredBy ? record : undefined;
@@ -58,6 +60,7 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
         lastResultText: string,
         systemStatusValue: number | null,
         answeredBy: DeviceHealthRecord['answeredBy'],
+        missed?: number,
     ) =>
         set(deviceKey, {
             state: systemStatusValue === OPERATIONAL ? 'good' : 'bad',
@@ -65,6 +68,7 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
             lastResultText,
             systemStatusValue,
             inFlight: false,
+            missed,
             answeredBy,
             provenAt: systemStatusValue === null ? getRecord(deviceKey).provenAt : Date.now(),
         });
@@ -86,13 +90,14 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
         /** It has answered, but hasn't told its status. */
         recordNoStatus: (deviceKey: string, reason: string) =>
             setResult(deviceKey, reason, null, isReplaced(deviceKey) ? 'another' : 'itself'),
-        recordFailure: (deviceKey: string, reason = '') =>
-            setResult(
-                deviceKey,
-                reason || `Timed out at ${LocalTimeText()}`,
-                null,
-                isReplaced(deviceKey) ? 'another' : undefined,
-            ),
+        /** Without a reason a poll has had no answer. */
+        recordFailure(deviceKey: string, reason = ''): void {
+            const record = getRecord(deviceKey);
+            const missed = reason ? undefined : (record.missed ?? 0) + 1;
+            if (missed === 1) return set(deviceKey, { ...record, missed, inFlight: false });
+            const text = reason || `Timed out at ${LocalTimeText()}`;
+            setResult(deviceKey, text, null, isReplaced(deviceKey) ? 'another' : undefined, missed);
+        },
         recordReplaced: (deviceKey: string) =>
             setResult(deviceKey, `Another device answered at this address at ${LocalTimeText()}`, null, 'another'),
         /** It answers at its address again. How it is, the next poll tells. */

@@ -39,6 +39,8 @@ export interface ConnectionEntry {
     _meta: ConnectionMeta;
     /** By device key: stations that wrongly share an instance stay apart. */
     devices: Record<string, DeviceEntry>;
+    /** The network session in which others' devices were last heard there. */
+    heardIn?: number;
 }
 
 /** By connection key. */

@@ -7,13 +7,18 @@ import { isRecord } from '../../../Common/Unknown';
 import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
 import { MaskPasswords } from '../Commands/MaskPasswords';
 import { FormatObjectId } from '../Wording/ActivityLogSummary';
-import { textOf } from '../Wording/Words';
+import { Join, textOf } from '../Wording/Words';
 import { BuildActivityLogInfo, ExtractDeviceIdFromPacket, ExtractObjectIdFromPacket, GetPduInfo, PacketOf } from './PacketInfo';
 
 /** What the commands window has queued. */
 export interface LoggedRequest {
     action: string;
     parameters?: Partial<TaskParameters>;
+}
+
+export interface LoggedMessage extends ActivityLogMessage {
+    /** How often it came, or was sent, within a moment; absent for once. */
+    times?: number;
 }
 
 /** One row of the activity log. A field without a value is empty. */
@@ -40,13 +45,19 @@ export interface ActivityLogEntry {
     info: string;
     /** Stands in for an empty `info`. */
     summary: string;
-    raw: ActivityLogMessage | LoggedRequest;
+    raw: LoggedMessage | LoggedRequest;
 }
 
 /** Undefined for a request of the commands window. */
-export const MessageOf = ({ raw }: ActivityLogEntry): ActivityLogMessage | undefined => ('payload' in raw ? raw : undefined);
+export const MessageOf = ({ raw }: ActivityLogEntry): LoggedMessage | undefined => ('payload' in raw ? raw : undefined);
 
-export const InfoOf = ({ info, summary }: ActivityLogEntry): string => info || summary;
+/** Such as "Came 3 times"; empty for once. */
+export function TimesOf(entry: ActivityLogEntry): string {
+    const times = MessageOf(entry)?.times;
+    return times ? `${entry.direction === 'inbound' ? 'Came' : 'Sent'} ${times} times` : '';
+}
+
+export const InfoOf = (entry: ActivityLogEntry): string => Join([TimesOf(entry), entry.info || entry.summary], ': ');
 
 export function NumericNetworkTypeToLabel(type: unknown): string {
     const text = textOf(type);

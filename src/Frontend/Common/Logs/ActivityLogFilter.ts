@@ -3,7 +3,7 @@ import { InvokeIdOf, type BACnetJSONPacket } from '../../../Common/Packet';
 import type { RequestData } from '../../../Common/Records/Replies';
 import { FormatObjectId } from '../Wording/ActivityLogSummary';
 import { Join, textOf } from '../Wording/Words';
-import { ExtractNetworkKeyFields, type ActivityLogEntry } from './ActivityLogEntry';
+import { ExtractNetworkKeyFields, InfoOf, type ActivityLogEntry } from './ActivityLogEntry';
 
 export interface ActivityLogFilters {
     text?: string;
@@ -16,9 +16,8 @@ const FAILURE_PACKET_TYPES = ['Error', 'Reject', 'Abort'];
 const REQUEST_PACKET_TYPES = ['Confirmed Request', 'Request'];
 /** A plain number would also match times and addresses. */
 const EXACT_TOKEN = /^(request|invoke):(.+)/;
-/** The likeliest first. `summary` holds the Info line. */
+/** Beside the Info line, the likeliest first. */
 const SEARCHED_FIELDS = [
-    'summary',
     'connectionString',
     'networkKey',
     'deviceId',
@@ -48,6 +47,7 @@ function testOf(token: string): (entry: ActivityLogEntry) => boolean {
     const station = (networkKeyDecoder.GetRouterNetworkKey(key) || '').toLowerCase();
     const object = networkKeyDecoder.IsDeviceNetworkKey(key) ? '' : ExtractNetworkKeyFields(key).objectId;
     return entry =>
+        word.test(InfoOf(entry)) ||
         SEARCHED_FIELDS.some(field => word.test(String(entry[field]))) ||
         (!!station && entry.subjectKey.toLowerCase() === station && (!object || entry.objectId === object)) ||
         (!!station && entry.stationKey.toLowerCase() === station && !object);

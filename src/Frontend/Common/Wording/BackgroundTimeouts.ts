@@ -78,7 +78,8 @@ export function AnswersAgainHeading(deviceLabel: string, name: string, count?: n
 export const ReplacedHeading = (deviceLabel: string): string =>
     `${deviceLabel} isn't answering: another device replies at its address`;
 export const REPLACED_ADVICE =
-    'What is read or written under its name goes to that device. Choose Clear Network Tree and scan again.';
+    'What is read or written under its name goes to that device. Choose Clear Network Tree and scan again. ' +
+    'If both are found again, they share one address: give each its own.';
 
 /** A cleared tree has forgotten the device's old address. What the notice `name` tells of still asks there. */
 export function MovedAdvice(name: string, device: number | false, place: string, isInTree: boolean): string {

@@ -260,6 +260,7 @@ it('greys what a device said before it fell silent, and nothing that it has said
         return [grey() > 0, pane.words('.hero').includes('Timed out at')];
     };
     expect(await after(() => health.recordNoStatus(DEVICE, 'Refused'))).toEqual([false, false]);
+    expect(await after(() => health.recordFailure(DEVICE))).toEqual([false, false]);
     expect(await after(() => health.recordFailure(DEVICE))).toEqual([true, true]);
     expect(await after(() => pane.read(['analog-input', 1], point))).toEqual([false, true]);
     expect(await after(() => health.recordSuccess(DEVICE, 0))).toEqual([false, false]);

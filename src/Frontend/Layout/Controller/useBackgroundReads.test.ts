@@ -73,5 +73,5 @@ it('reads what is shown of a device again once that answers after a silence', as
     expect(await then(answers, fails, fails)).toEqual([]);
     expect(await then(answers, answers)).toEqual([`${boiler}/1/1`]);
     // Who selects an object has it read already.
-    expect(await then(fails, () => (selected.value = '/IP/10.0.0.6:47808/0//1002/1/1'))).toHaveLength(1);
+    expect(await then(fails, fails, () => (selected.value = '/IP/10.0.0.6:47808/0//1002/1/1'))).toHaveLength(1);
 });
