@@ -25,7 +25,7 @@ it.each([
     ['DS-RP-B', 'Data sharing (DS)'],
     ['why does my write not work', 'Command prioritization'],
     ['no devices found', 'Connecting to a network'],
-    ['device offline', 'Invoke IDs, timeouts and retries'],
+    ['device offline', "When a device doesn't answer"],
     ['my schedule is not working', 'Scheduling'],
     ['value not updating', 'Change of value'],
     ['duplicate instance', 'Object_Identifier'],
@@ -33,7 +33,7 @@ it.each([
     ['kWh', 'Accumulator'],
     ['m3/h', 'BACnetEngineeringUnits'],
     ['B-GW', 'B-GW: gateway'],
-    ['controller keeps going offline', 'Invoke IDs, timeouts and retries'],
+    ['controller keeps going offline', "When a device doesn't answer"],
     ['bbmd problem', 'BACnet/IP'],
 ])('who types "%s" finds "%s" among the first three', (query, title) => {
     const manifest = read<ReferenceManifest>('manifest.json');
