@@ -92,8 +92,8 @@ function QueryAlternatives(query: string): Phrase[] {
     const others = SEARCH_SYNONYMS.filter(([word]) => spaced.includes(` ${word} `)).flatMap(([word, terms]) =>
         terms.map(term => spaced.replace(` ${word} `, ` ${term} `).trim()),
     );
-    const topic = TopicWords(query).join(' ');
-    return [{ phrase: query, weight: 1 }, ...[...others, topic].map(phrase => ({ phrase, weight: OTHER_WORDS_WEIGHT }))];
+    const inOtherWords = [...others, TopicWords(query).join(' ')].filter(phrase => phrase !== query);
+    return [{ phrase: query, weight: 1 }, ...inOtherWords.map(phrase => ({ phrase, weight: OTHER_WORDS_WEIGHT }))];
 }
 
 function CountOccurrences(text: string, needle: string, limit: number): number {
@@ -148,11 +148,9 @@ function BestPhrase(fields: SearchFields, alternatives: readonly Phrase[]): Foun
 
 /** Adds up what each word finds by itself. */
 function SomeWords(fields: SearchFields, words: readonly string[]): FoundPhrase | undefined {
-    const best = BestPhrase(
-        fields,
-        words.map(phrase => ({ phrase, weight: 1 })),
-    );
-    return best && { ...best, score: words.reduce((sum, word) => sum + (ScorePhrase(fields, word)?.score ?? 0), 0) };
+    const matches = words.flatMap(phrase => BestPhrase(fields, [{ phrase, weight: 1 }]) ?? []);
+    const [best] = matches.toSorted((a, b) => b.score - a.score);
+    return best && { ...best, score: matches.reduce((sum, { score }) => sum + score, 0) };
 }
 
 /** Megabytes of text are prepared once for each pair of files. */
