@@ -50,7 +50,8 @@ function indexPages(indexes: ReadonlyMap<string, Entry>, drafts: readonly Draft[
             kind: IsBrindorHelpPage(path) ? 'brindor-help' : 'index',
             aliases: entry?.aliases ?? [],
             summary: entry ? summaryOf(entry) : '',
-            text: JoinText(`# ${title}`, entry?.text, ...(entry?.sections ?? []).map(SectionText), list),
+            text: JoinText(`# ${title}`, entry?.text, ...(entry?.sections ?? []).map(SectionText)),
+            list,
         };
     };
     const listOf = (folder: string) =>
@@ -116,10 +117,10 @@ function finish(drafts: readonly Draft[], findings: Findings): Page[] {
         Object.entries(TOPICS).flatMap(([folder, names]) => names.split(/\s+/).map(name => addressOf(folder, name))),
     );
     const links = new Links(drafts, awaited, findings);
-    return drafts.map(({ summary, text, propertySummaries, ...facts }) => {
+    return drafts.map(({ summary, text, list, propertySummaries, ...facts }) => {
         const { path } = facts;
-        const markdown = links.resolve(path, text);
-        const { headings, text: plain, linkedHeadings } = ReadPlainText(markdown);
+        const markdown = links.resolve(path, JoinText(text, list));
+        const { headings, linkedHeadings } = ReadPlainText(markdown);
         const anchors = headings.map(SlugifyHeading);
         const twice = headings.filter((_, index) => anchors.indexOf(anchors[index]!) !== index);
         findings.faults.push(
@@ -139,7 +140,7 @@ function finish(drafts: readonly Draft[], findings: Findings): Page[] {
                 anchors,
             },
             markdown: `${markdown}\n`,
-            search: { headings, text: plain },
+            search: { headings, text: plainLine(text) },
         };
     });
 }

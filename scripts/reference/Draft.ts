@@ -7,6 +7,8 @@ export interface Draft extends Omit<ReferencePage, 'id' | 'description' | 'ancho
     summary: string;
     /** With the title as its first line. */
     text: string;
+    /** Links to other pages with their summaries, below the text. The search leaves them out: it finds each of those pages. */
+    list?: string;
     propertySummaries?: Record<string, string>;
 }
 

@@ -21,10 +21,10 @@ export const TOPICS = {
         scheduling device-restart clocks backup-and-restore routing bacnet-ip ms-tp bacnet-sc
         special-property-identifiers removed-properties network-security`,
     bibbs: 'how-to-read-a-pics data-sharing alarm-and-event scheduling trending device-management network-management',
-    profiles: 'b-aws b-ows b-od b-bc b-aac b-asc b-sa b-ss b-rtr b-bbmd',
+    profiles: 'b-aws b-ows b-od b-bc b-aac b-asc b-sa b-ss b-rtr b-gw b-bbmd b-schub',
     'help/concepts': `AddressingADevice BbmdsAndForeignDevices BroadcastVsUnicast ConfirmedVsUnconfirmed ConnectingToANetwork Glossary
         InvokeIdsTimeoutsRetries NetworksRoutersDnetDadr ObjectAndPropertyIdentifiers PasswordsInBacnet
-        PriorityArrayAndRelinquish Reports SegmentationAndMaxApdu TestToolBuild VirtualDevices`,
+        PriorityArrayAndRelinquish Reports SegmentationAndMaxApdu SilentDevices TestToolBuild VirtualDevices`,
 } as const;
 type TopicFolder = keyof typeof TOPICS;
 

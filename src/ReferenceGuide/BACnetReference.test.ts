@@ -47,7 +47,7 @@ async function open(options: TopicOptions, files: Partial<Record<keyof typeof FI
         },
         search: async (words: string) => {
             await reader.find('input[type=search]').setValue(words);
-            await vi.waitFor(() => expect(reader.text()).toMatch(/pages? match/));
+            await vi.waitFor(() => expect(reader.text()).toMatch(/pages? (match|ha)/));
             await flushPromises();
         },
         reader,
@@ -72,11 +72,22 @@ describe('the reader', () => {
     });
 
     it.each([
-        ['', {}, '1 page matches "hidden words".'],
-        [' titles and summaries only, without its index', { 'search-index.json': '{"pages' }, "Page text isn't searchable"],
-    ])('searches%s', async (_, files, line) => {
+        ['', 'hidden words', {}, '1 page matches "hidden words".'],
+        [
+            ' for some of the words',
+            'hidden treasure',
+            {},
+            'No page has all the words of "hidden treasure"; 1 page has some of them.',
+        ],
+        [
+            ' titles and summaries only, without its index',
+            'one',
+            { 'search-index.json': '{"pages' },
+            "Page text isn't searchable",
+        ],
+    ])('searches%s', async (_, words, files, line) => {
         const { text, search } = await open(one(1), files);
-        await search('hidden words');
+        await search(words);
         expect(text()).toContain(line);
     });
 

@@ -23,7 +23,10 @@ export function useSearch() {
     const more = computed(() => Math.min(RESULTS_PAGE_SIZE, results.value.length - listed.value.length));
     const summary = computed(() => {
         const count = results.value.length;
-        const matches = `${count === 1 ? '1 page matches' : `${count} pages match`} "${searchedQuery.value.trim()}"`;
+        const typed = `"${searchedQuery.value.trim()}"`;
+        const matches = results.value[0]?.isPartial
+            ? `No page has all the words of ${typed}; ${count === 1 ? '1 page has' : `${count} pages have`} some of them`
+            : `${count === 1 ? '1 page matches' : `${count} pages match`} ${typed}`;
         const first = more.value > 0 ? `; showing the first ${listed.value.length}` : '';
         const limits = " Page text isn't searchable in this build; titles and summaries are.";
         return `${matches}${first}.${store.searchIndexStatus === 'missing' ? limits : ''}`;

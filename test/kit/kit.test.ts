@@ -381,7 +381,7 @@ test('Escape takes held text back wherever the focus is, a field at a time, befo
 test('a drawer that opens by itself takes no press that was meant for the page', async () => {
     const drawer = page.getByRole('complementary', { includeHidden: true });
     const isOpen = () => page.getByText(/^Details of/).count();
-    const row = (await page.getByRole('grid', { name: 'Log' }).getByRole('row').nth(2).boundingBox())!;
+    const row = (await page.getByRole('treegrid', { name: 'Log' }).getByRole('row').nth(2).boundingBox())!;
     const clickRow = () => page.mouse.click(page.viewportSize()!.width - 60, row.y + row.height / 2);
     await button('Notify').click();
     await clickRow();
@@ -548,7 +548,7 @@ test('the first Enter or Space after a minute presses, chooses and sends nothing
 
 test('the first key after a minute types, opens and unfolds, and a sign before it makes it press', async () => {
     await pass(MINUTE);
-    await page.getByRole('grid').press('Enter');
+    await page.getByRole('treegrid').press('Enter');
     await page.getByText('Details of 0').waitFor();
     await button('Connect').click();
     const filter = page.getByLabel('Filter');
@@ -603,7 +603,7 @@ test('groups are one stop of Tab with arrows inside, and a busy button keeps the
 });
 
 test('a table of 100,000 rows draws what is in view, also past opened details', async () => {
-    const table = page.getByRole('grid');
+    const table = page.getByRole('treegrid');
     const row = (number: number) => table.locator(`tr[aria-rowindex="${number + 2}"]`);
     const distanceFromBottom = async (number: number) => {
         const [pane, box] = [(await page.getByTestId('log').boundingBox())!, (await row(number).boundingBox())!];
@@ -621,7 +621,7 @@ test('a table of 100,000 rows draws what is in view, also past opened details', 
 });
 
 test('a menu opens at its row or its button, and gives the focus back before its item runs', async () => {
-    const table = page.getByRole('grid');
+    const table = page.getByRole('treegrid');
     await table.press('ArrowDown');
     await press('Shift+F10');
     await page.getByRole('menu').waitFor();

@@ -49,7 +49,8 @@ async function reach(control: Locator): Promise<void> {
             const focused = element.ownerDocument.activeElement;
             if (element.closest('label, button, a, input')?.contains(focused)) return undefined;
             if (element.closest('[role=toolbar], [role=radiogroup], .k-segments')?.contains(focused)) return 'ArrowRight';
-            const isRow = element.closest('[role=grid]') === focused || element.closest('nav')?.contains(focused);
+            const isRow =
+                element.closest('[role=grid], [role=treegrid]') === focused || element.closest('nav')?.contains(focused);
             return isRow ? 'ArrowDown' : 'Tab';
         });
         if (!key) return;

@@ -126,7 +126,7 @@ it.runIf(canIsolate)(
         });
         await page.getByRole('row', { name: /Confirmed Request - Device Communication Control/ }).click();
         await press('View raw JSON and bytes');
-        const shown = await page.getByRole('grid').innerText();
+        const shown = await page.getByRole('treegrid').innerText();
         expect(shown).toContain('2A 2A 2A');
         await page.getByRole('row', { name: /inbound.*(Reject|Device Communication Control)/ }).waitFor({ state: 'attached' });
         const texts = [shown];

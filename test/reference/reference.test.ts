@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { BuildReference } from '../../scripts/reference/Build';
 import type { HelpSearchIndex, ReferenceManifest, ReferenceSearchIndex } from '../../src/PageCommon/BACnetReference/Records';
+import { ResolvePropertyHelp } from '../../src/PageCommon/BACnetReference/ResolveHelp';
 import { SearchReference } from '../../src/PageCommon/BACnetReference/Search';
 
 const prose = join(import.meta.dirname, '..', '..', 'reference');
@@ -24,6 +25,16 @@ it.each([
     ['DS-RP-B', 'Data sharing (DS)'],
     ['why does my write not work', 'Command prioritization'],
     ['no devices found', 'Connecting to a network'],
+    ['device offline', "When a device doesn't answer"],
+    ['my schedule is not working', 'Scheduling'],
+    ['value not updating', 'Change of value'],
+    ['duplicate instance', 'Object_Identifier'],
+    ['write not working', 'Overriding and releasing'],
+    ['kWh', 'Accumulator'],
+    ['m3/h', 'BACnetEngineeringUnits'],
+    ['B-GW', 'B-GW: gateway'],
+    ['controller keeps going offline', "When a device doesn't answer"],
+    ['bbmd problem', 'BACnet/IP'],
 ])('who types "%s" finds "%s" among the first three', (query, title) => {
     const manifest = read<ReferenceManifest>('manifest.json');
     const help = read<HelpSearchIndex>('help/search-index.json');
@@ -31,6 +42,34 @@ it.each([
     const found = SearchReference({ ...manifest, pages: [...manifest.pages, ...help.pages] }, query, index);
     expect(found.slice(0, 3).map(({ page }) => page.title)).toContain(title);
 });
+
+const main = JSON.parse(files.get('Frontend/reference/manifest.json')!) as ReferenceManifest;
+const pageOf = (title: string) => main.pages.find(page => page.title === title)!;
+/** What stands in the property's row, above "Write". */
+const rowText = (type: number | string, property: number | string) => ResolvePropertyHelp(main, type, property)!.description;
+
+it('names the unit of each time in the row of its property', () => {
+    const isTime = /time|interval|delay|period|duration|window(?!_samples)/i;
+    const times = Object.entries(main.objectProperties!).flatMap(([type, properties]) =>
+        Object.entries(properties)
+            .filter(([, { name, datatype }]) => /^(Unsigned|INTEGER)/.test(datatype) && isTime.test(name))
+            .map(([property, { name }]) => `${name} of ${type}: ${rowText(type, property)}`),
+    );
+    expect(times.length).toBeGreaterThan(100);
+    expect(times.filter(text => !/seconds?\b|minutes|names the unit/.test(text))).toEqual([]);
+});
+
+it.each([
+    ['Loop', 'Update_Interval', 'in milliseconds'],
+    ['Analog Input', 'Update_Interval', 'in hundredths of a second'],
+    ['Device', 'Interval_Offset', 'How many minutes'],
+    ['Trend Log', 'Interval_Offset', 'How many hundredths of a second'],
+    ['Trend Log', 'Record_Count', 'writing 0 deletes them all for good'],
+    ['Network Port', 'Out_Of_Service', 'can cut the device off'],
+    ['Life Safety Point', 'Mode', 'can disable the detection of fire'],
+])('on the object type %s, the row of %s says "%s"', (type, property, words) =>
+    expect(rowText(pageOf(type).objectType!, pageOf(property).propertyIdentifier!)).toContain(words),
+);
 
 it('defines a datatype by its members, each below the one that holds it', () => {
     const indent = '\u00a0'.repeat(4);

@@ -218,7 +218,7 @@ describe('the menu', () => {
             window.evaluate<boolean>(`!dispatchEvent(new KeyboardEvent('keydown', { key: '${key}', ${more} cancelable: true }))`);
         await press(second, 'q', 'ctrlKey: true,');
         await press(main, 'F12');
-        const entries = `[...document.querySelector('shell-menu-bar').shadowRoot.querySelectorAll('[role=menuitem]')]`;
+        const entries = `[...document.querySelector('shell-menu-bar').shadowRoot.querySelectorAll('[role=menu] [role=menuitem]')]`;
         expect(await main.evaluate(`${entries}.map(entry => entry.textContent)`)).toEqual(['Settings', 'QuitCtrl+Q']);
         await main.evaluate(`${entries}[0].click()`);
         await until('all three ran', () => chosen.length >= 3);

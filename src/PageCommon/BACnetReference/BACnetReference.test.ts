@@ -161,6 +161,14 @@ describe('the search', () => {
         expect([find(' _/ '), SearchReference(null, 'a')]).toEqual([[], []]);
     });
 
+    it('finds a complaint by what it is about, and with a word that no page has those with the others', () => {
+        expect(find('present value not working')).toEqual(find('present value'));
+        expect(find('priority frobnicator')[0]).toBe('Priority_Array');
+        const [partial] = SearchReference(manifest, 'priority frobnicator', index);
+        const [whole] = SearchReference(manifest, 'priority sensor', index);
+        expect([partial?.isPartial, whole?.isPartial, whole?.page.title]).toEqual([true, false, 'Analog Input']);
+    });
+
     it('leads to the heading that was found, and shows the words around a match', () => {
         const found = SearchReference(manifest, 'present value', index).find(({ matchedIn }) => matchedIn === 'heading');
         expect([found?.anchor, found?.excerpt]).toEqual(['present_value', { before: '', match: 'Present_Value', after: '' }]);

@@ -16,6 +16,8 @@ export interface ReferenceSearchResult {
     matchedIn: ReferenceMatchField;
     excerpt: SearchExcerpt | null;
     anchor: string;
+    /** It has only some of the query's words, as no page has them all. */
+    isPartial: boolean;
 }
 
 /** A page's texts as they are compared. */
@@ -34,16 +36,25 @@ interface PhraseMatch {
     field: ReferenceMatchField;
     heading: number;
 }
+interface Phrase {
+    phrase: string;
+    weight: number;
+}
+/** A page's match, with the phrase that it is for. */
+type FoundPhrase = PhraseMatch & Pick<Phrase, 'phrase'>;
 
-const SYNONYM_WEIGHT = 0.6;
+/** Of a query in other words than the user's. */
+const OTHER_WORDS_WEIGHT = 0.6;
 const EXCERPT_BEFORE = 60;
 const EXCERPT_AFTER = 110;
 const MAX_BODY_OCCURRENCES = 10;
 const MAX_STEM_OCCURRENCES = 40;
 
-const STOP_WORDS = new Set(
-    'a an and are at can do does for how i in is it my of on or the to what when where which who why with'.split(' '),
-);
+/** They say nothing about a topic; the second line is how people complain of any. */
+const STOP_WORDS = new Set([
+    ...'a an and are at can do does for how i in is it my of on or the to what when where which who why with'.split(' '),
+    ..."can't cannot doesn't don't isn't no not problem problems won't work working works".split(' '),
+]);
 
 /** Everyday words, and what BACnet calls it. */
 const SEARCH_SYNONYMS: readonly (readonly [word: string, terms: readonly string[]])[] = [
@@ -76,12 +87,13 @@ function TopicWords(phrase: string): string[] {
     return topics.length > 0 ? topics : words;
 }
 
-function QueryAlternatives(query: string): { phrase: string; weight: number }[] {
+function QueryAlternatives(query: string): Phrase[] {
     const spaced = ` ${query} `;
     const others = SEARCH_SYNONYMS.filter(([word]) => spaced.includes(` ${word} `)).flatMap(([word, terms]) =>
-        terms.map(term => ({ phrase: spaced.replace(` ${word} `, ` ${term} `).trim(), weight: SYNONYM_WEIGHT })),
+        terms.map(term => spaced.replace(` ${word} `, ` ${term} `).trim()),
     );
-    return [{ phrase: query, weight: 1 }, ...others];
+    const inOtherWords = [...others, TopicWords(query).join(' ')].filter(phrase => phrase !== query);
+    return [{ phrase: query, weight: 1 }, ...inOtherWords.map(phrase => ({ phrase, weight: OTHER_WORDS_WEIGHT }))];
 }
 
 function CountOccurrences(text: string, needle: string, limit: number): number {
@@ -122,6 +134,23 @@ function ScorePhrase(fields: SearchFields, phrase: string): PhraseMatch | undefi
     const isSomewhere = (word: string) =>
         summary.includes(word) || body.includes(word) || headings.some(text => text.includes(word));
     return topics.every(isSomewhere) ? found(30 + TopicBonus(fields, phrase) / 2, 'body') : undefined;
+}
+
+function BestPhrase(fields: SearchFields, alternatives: readonly Phrase[]): FoundPhrase | undefined {
+    let best: FoundPhrase | undefined;
+    for (const { phrase, weight } of alternatives) {
+        const match = ScorePhrase(fields, phrase);
+        const score = (match?.score ?? 0) * weight;
+        if (match && score > (best?.score ?? 0)) best = { ...match, score, phrase };
+    }
+    return best;
+}
+
+/** Adds up what each word finds by itself. */
+function SomeWords(fields: SearchFields, words: readonly string[]): FoundPhrase | undefined {
+    const matches = words.flatMap(phrase => BestPhrase(fields, [{ phrase, weight: 1 }]) ?? []);
+    const [best] = matches.toSorted((a, b) => b.score - a.score);
+    return best && { ...best, score: matches.reduce((sum, { score }) => sum + score, 0) };
 }
 
 /** Megabytes of text are prepared once for each pair of files. */
@@ -179,7 +208,7 @@ export function BuildSearchExcerpt(text: string, query: string): SearchExcerpt |
 
 const byLocale = new Intl.Collator();
 
-/** Best first. */
+/** Best first. Where no page has all the words, those with some of them: one word too many is no reason to find nothing. */
 export function SearchReference(
     manifest: ReferenceManifest | null,
     text: string,
@@ -187,26 +216,27 @@ export function SearchReference(
 ): ReferenceSearchResult[] {
     const query = NormalizeSearchText(text);
     if (!manifest || !query) return [];
-    const alternatives = QueryAlternatives(query);
     const fields = NormalizedFields(manifest, index);
-    const found = manifest.pages.flatMap(page => {
-        const ownFields = fields.get(page.path);
-        let best: (PhraseMatch & { phrase: string }) | undefined;
-        for (const { phrase, weight } of ownFields ? alternatives : []) {
-            const match = ScorePhrase(ownFields!, phrase);
-            const score = (match?.score ?? 0) * weight;
-            if (match && score > (best?.score ?? 0)) best = { ...match, score, phrase };
-        }
-        return best ? { page, best } : [];
-    });
+    const search = (rate: (own: SearchFields) => FoundPhrase | undefined) =>
+        manifest.pages.flatMap(page => {
+            const own = fields.get(page.path);
+            const best = own && rate(own);
+            return best ? { page, best } : [];
+        });
+    const alternatives = QueryAlternatives(query);
+    const whole = search(own => BestPhrase(own, alternatives));
+    const words = TopicWords(query);
+    const isPartial = whole.length === 0 && words.length > 1;
+    const found = isPartial ? search(own => SomeWords(own, words)) : whole;
     found.sort((a, b) => b.best.score - a.best.score || byLocale.compare(a.page.title, b.page.title));
-    return found.map(({ page, best }) => ResultOf(page, best, index));
+    return found.map(({ page, best }) => ResultOf(page, best, index, isPartial));
 }
 
 function ResultOf(
     page: ReferencePage,
-    { score, field, heading, phrase }: PhraseMatch & { phrase: string },
+    { score, field, heading, phrase }: FoundPhrase,
     index: ReferenceSearchIndex | null,
+    isPartial: boolean,
 ): ReferenceSearchResult {
     const entry = index?.pages[page.path];
     const headingText = entry?.headings[heading] ?? '';
@@ -224,5 +254,6 @@ function ResultOf(
             return excerpt;
         },
         anchor: headingText && SlugifyHeading(headingText),
+        isPartial,
     };
 }

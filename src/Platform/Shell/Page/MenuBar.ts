@@ -30,6 +30,7 @@ export function drawMenuBar(menus: PageMenu[], tell: Tell): void {
     const drawn = menus.map(({ label, items }, index) => {
         const box = element('div', 'menu');
         const title = element('button', '', label);
+        title.role = 'menuitem';
         title.ariaHasPopup = 'menu';
         title.onclick = () => (isOpen && current === index ? close() : turnTo(index, true));
         title.onpointerenter = () => isOpen && turnTo(index, true);
