@@ -57,10 +57,20 @@ test.each<[string, BacnetScFailureContext, BacnetScStepKey, string]>([
     expect(classifyBacnetScFailure(raw, context)).toMatchObject({ step, summary: expect.stringContaining(summary) });
 });
 
+test.each<[string, string, BacnetScFailureContext, names: string, notHere?: BacnetScFailureContext]>([
+    ['a dropped port', 'timed out', reached('resolve'), 'A firewall that drops port 4443'],
+    ['a full hub', 'response', { httpStatusCode: 503 }, 'may also be full', { httpStatusCode: 404 }],
+    ['a full hub', 'closed, status 1000', reached('connectRequest'), 'may also be full', reached('connectAccept')],
+    ['a full hub', 'socket hang up', reached('tls'), 'may also be full', reached('resolve')],
+])('names %s as what may be behind "%s"', (_, raw, context, name, notHere = {}) => {
+    expect(classifyBacnetScFailure(raw, context).remedy).toContain(name);
+    expect(classifyBacnetScFailure(raw, notHere).remedy).not.toContain(name);
+});
+
 test('the headline names the step, and the remedy the adapter that was used', () => {
     const timeout = classifyBacnetScFailure('timed out', { ...hub, adapterName: 'Wi-Fi', localAddress: '192.168.1.20' });
     expect(describeBacnetScFailure(timeout, 'wss://10.0.0.5:4443/')).toMatch(
-        /^Failed at step 3 of 7 \(Reach the hub's port\) connecting to wss:\/\/10\.0\.0\.5:4443\/\. No reply from .*\(this attempt used: Wi-Fi, 192\.168\.1\.20\)\.$/,
+        /^Failed at step 3 of 7 \(Reach the hub's port\) connecting to wss:\/\/10\.0\.0\.5:4443\/\. No reply from .*\(this attempt used: Wi-Fi, 192\.168\.1\.20\)\./,
     );
     expect(classifyBacnetScFailure('timed out', hub).remedy).toContain('(this attempt used: the adapter this computer chose)');
 });

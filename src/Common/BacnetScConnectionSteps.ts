@@ -64,6 +64,8 @@ export interface BacnetScFailureContext {
 }
 
 const HTTP_SWITCHING_PROTOCOLS = 101;
+/** From here on the request was right, and the server can't carry it out. */
+const HTTP_SERVER_ERRORS = 500;
 const CLOSE_PROTOCOL_ERROR = 1002;
 const NODE_DUPLICATE_VMAC = 151;
 const DEFAULT_PORT = 443;
@@ -115,6 +117,8 @@ const refusedSubprotocol: Answer = {
     summary: 'The hub refused the WebSocket subprotocol we requested.',
     remedy: "The Brindor connects as a hub connector and asks for hub.bsc.bacnet.org. Check that this URI is the hub's own port rather than a direct-connect port.",
 };
+/** It tells nobody why it takes no more. */
+const MAY_BE_FULL = ' The hub may also be full: ask its owner whether it has room for another device.';
 const handshakeReset: Answer = {
     step: 'tls',
     summary: 'The hub closed the connection during the secure (TLS) handshake.',
@@ -123,7 +127,7 @@ const handshakeReset: Answer = {
             alreadyConnected
                 ? "This Brindor is already connected to this hub, and a test opens a second connection with the same certificate, which some hubs refuse. The existing connection isn't affected. "
                 : "The hub's address and port answered, so this isn't routing. A hub does this when it refuses this device's certificate without saying why, or when it limits how often a device may connect. "
-        }Wait a few seconds and try again. If it keeps happening, ask the hub's owner to look in the hub's log for this device's certificate.`,
+        }Wait a few seconds and try again. If it keeps happening, ask the hub's owner to look in the hub's log for this device's certificate.${MAY_BE_FULL}`,
 };
 const badDates: Answer = {
     step: 'tls',
@@ -186,7 +190,8 @@ const rules: readonly Rule[] = [
         when: ({ httpStatusCode }) => httpStatusCode !== undefined && httpStatusCode !== HTTP_SWITCHING_PROTOCOLS,
         step: 'upgrade',
         summary: ({ httpStatusCode }) => `The hub answered the WebSocket upgrade with HTTP ${httpStatusCode} instead of 101.`,
-        remedy: "Check that the URI path is the hub's BACnet/SC endpoint, and that the hub is not serving something else on this port.",
+        remedy: ({ httpStatusCode = 0 }) =>
+            `Check that the URI path is the hub's BACnet/SC endpoint, and that the hub is not serving something else on this port.${httpStatusCode >= HTTP_SERVER_ERRORS ? MAY_BE_FULL : ''}`,
     },
     {
         texts: ['alert protocol version', 'unsupported protocol'],
@@ -244,7 +249,7 @@ const rules: readonly Rule[] = [
         texts: ['certificate has expired', 'cert_has_expired'],
         step: 'tls',
         summary: "The hub's certificate has expired.",
-        remedy: "Reissue the hub's certificate, or check that this machine's clock is right.",
+        remedy: "Reissue the hub's certificate, or check that this machine's clock is right. To renew it from here, turn the check of the hub's certificate off (under Advanced, for a configuration file under Edit), connect, and replace it with the command BACnet/SC Certificates. Then turn the check on again.",
     },
     {
         texts: ['certificate is not yet valid'],
@@ -301,7 +306,7 @@ const rules: readonly Rule[] = [
         step: 'tcp',
         summary: ({ hubHost }) => `No reply from ${hubHost || "the hub's address"}.`,
         remedy: context =>
-            `Check that this PC is on the same network as the hub. If Wi-Fi and Ethernet are both on, choose the right one under Advanced → Network adapter (this attempt used: ${describeAdapter(context)}).`,
+            `Check that this PC is on the same network as the hub. If Wi-Fi and Ethernet are both on, choose the right one under Advanced → Network adapter (this attempt used: ${describeAdapter(context)}). A firewall that drops port ${context.hubPort || DEFAULT_PORT} looks the same, and so does a hub that is switched off: ask whoever runs them.`,
     },
     {
         texts: ['eacces', 'eaddrnotavail'],
@@ -327,7 +332,7 @@ const rules: readonly Rule[] = [
         when: ({ reachedStep }) => reachedStep === 'upgrade' || reachedStep === 'connectRequest',
         step: 'connectAccept',
         summary: 'The hub closed the connection instead of accepting it.',
-        remedy: "Another device may be using this Brindor's ID.",
+        remedy: `Another device may be using this Brindor's ID.${MAY_BE_FULL}`,
     },
     {
         when: isPastTls,

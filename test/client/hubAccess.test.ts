@@ -399,6 +399,29 @@ describe('a change of issuers goes on', () => {
     });
 });
 
+describe('an issuer goes only if the device still trusts its hub', () => {
+    const successor = () => new CertificateAuthority(at('successor'), 'Root CA');
+    const crossed = () => {
+        next.sign(issuing.certificate.replace(/pem$/, 'csr'), at('crossed.pem'), { isAuthority: true });
+        return at('crossed.pem');
+    };
+    it.each<[hub: string, sent: () => string[], status: string, stays?: () => CertificateAuthority]>([
+        ['from the authority that stays', () => [next.issue('hub').certificate], 'succeeded'],
+        ['from one below the issuer that goes', () => [issuing.issue('hub').certificate, issuing.certificate], 'failed'],
+        ['from one below both', () => [issuing.issue('hub').certificate, issuing.certificate, crossed()], 'succeeded'],
+        ['from a namesake of the one that stays', () => [root.issue('hub').certificate], 'failed', successor],
+        ['from one that was renewed with its key', () => [root.issue('hub').certificate], 'succeeded', () => root.renewed()],
+    ])('with a hub %s', async (_, sent, status, stays = () => next) => {
+        const { client, device, replace, remove } = await visit();
+        const staying = stays();
+        put(device, SPARE_ISSUER, readFileSync(staying.certificate));
+        expect(await replace(by(staying))).toBe('succeeded');
+        const ofHub = sent().map(textOf).join('');
+        client.runtime.ShownCertificates = () => ({ ofHub });
+        expect(await remove(staying.certificate)).toMatchObject({ status });
+    });
+});
+
 it('keeps no expired issuer in place of the one that holds', async () => {
     const { device, files, remove } = await visit();
     openssl('req', '-new', '-key', root.key, '-subj', '/CN=Root CA', '-out', at('root.csr'));
@@ -434,7 +457,11 @@ describe('a site with two hubs among its devices', () => {
                 .filter(({ device }) => !hubs.every(hub => areConnected(heldBy(device), heldBy(hub))))
                 .map(({ device }) => device.instance);
         const [primary, failover, controller] = all as [Hands, Hands, Hands];
-        return { primary, failover, controller, off };
+        /** This computer is at that hub from now on. */
+        const join = ({ device }: Hands) =>
+            (client.runtime.ShownCertificates = () => ({ ofHub: read(device, OPERATIONAL).toString() }));
+        join(primary);
+        return { primary, failover, controller, off, join };
     }
     type Hands = ReturnType<typeof handsOn>;
 
@@ -468,7 +495,10 @@ describe('a site with two hubs among its devices', () => {
         const { primary, controller } = await visitSite();
         const { runtime } = primary.client;
         const isIssued = (by: CertificateAuthority) =>
-            (runtime.ShownCertificate = () => new X509Certificate(readFileSync(by.issue('brindor').certificate)).raw);
+            (runtime.ShownCertificates = () => ({
+                ours: new X509Certificate(readFileSync(by.issue('brindor').certificate)).raw,
+                ofHub: '',
+            }));
         isIssued(root);
         for (const each of [primary, controller]) {
             expect(await each.add(root.certificate, next.certificate)).toMatchObject({ status: 'succeeded' });
@@ -483,6 +513,25 @@ describe('a site with two hubs among its devices', () => {
         expect(await controller.remove(next.certificate)).toMatchObject({ status: 'succeeded' });
         isIssued(next);
         expect(await primary.remove(next.certificate)).toMatchObject({ status: 'succeeded' });
+    });
+
+    it.each(['primary', 'failover'] as const)('keeps the authority of the %s hub while that is in use', async name => {
+        const { controller, join, ...hubs } = await visitSite();
+        join(hubs[name]);
+        await controller.add(root.certificate, next.certificate);
+        expect(await controller.replace(by(next, FOR_BOTH))).toBe('succeeded');
+        const before = controller.files();
+        for (const change of [
+            () => controller.remove(next.certificate),
+            () => controller.add(next.certificate, issuing.certificate),
+        ])
+            expect([await change(), controller.files()]).toMatchObject([
+                { status: 'failed', reason: expect.stringMatching(/^The hub's certificate comes from .* \(CN=Root CA\)/) },
+                before,
+            ]);
+        await hubs[name].add(root.certificate, next.certificate);
+        expect(await hubs[name].replace(by(next, FOR_BOTH))).toBe('succeeded');
+        expect(await controller.remove(next.certificate)).toMatchObject({ status: 'succeeded' });
     });
 
     type Site = Awaited<ReturnType<typeof visitSite>>;
@@ -519,7 +568,7 @@ describe('a site with two hubs among its devices', () => {
                 return primary;
             },
             lost: [PRIMARY, FAILOVER, CONTROLLER],
-            advice: "To join this hub, this computer now needs the certificate of its new authority too (CN=Next CA): choose it under Connect. If other devices stay away, they don't trust that authority yet: have the old one sign the hub's request again.",
+            advice: "If this computer can't join any more, choose the certificate of the hub's new authority (CN=Next CA) under Connect. If other devices stay away, they don't trust that authority yet: have the old one sign the hub's request again.",
             follow: ({ primary }) => primary.replace(toRoot()),
         },
         {

@@ -30,8 +30,8 @@ export interface HubTraits {
     httpStatus?: number;
     /** Chooses no subprotocol. */
     withoutSubprotocol?: boolean;
-    /** Never answers a Connect-Request, or with half a Connect-Accept. */
-    accept?: 'never' | 'cut';
+    /** Never answers a Connect-Request, or with half a Connect-Accept, or ends the connection, as one without room does. */
+    accept?: 'never' | 'cut' | 'closed';
     /** Refuses every node with this error code. */
     refusal?: number;
 }
@@ -208,6 +208,7 @@ export class PlayedHub {
         const known = this.nodes.get(address.toString('hex'));
         const errorCode = refusal ?? (known && !known.uuid.equals(uuid) ? NODE_DUPLICATE_VMAC : undefined);
         if (accept === 'never') return;
+        if (accept === 'closed') return socket.close();
         if (errorCode !== undefined) {
             const error = { errorHeaderMarker: 0, errorClass: COMMUNICATION, errorCode };
             return this.send(socket, 'BVLCResult', { result: { function: 6, code: 1, ...error } }, { messageId });

@@ -29,6 +29,14 @@ export interface IpLink {
     LogReceiveReportAfter?(label: string, delayMs: number): void;
 }
 
+/** What this computer and the hub in use have shown each other, each for the other to judge. */
+export interface ShownCertificates {
+    /** DER. Undefined without one. */
+    ours?: Uint8Array | undefined;
+    /** PEM: the hub's own first, and those that it has sent with it. */
+    ofHub: string;
+}
+
 export interface ActionContext extends ClientCore, Collaborators {
     ipLink?: IpLink;
     /** Whether the data link that the key names isn't connected, be it only until it comes back. */
@@ -37,8 +45,8 @@ export interface ActionContext extends ClientCore, Collaborators {
     IsLinkInterrupted?(): boolean;
     /** Whether the link in use reaches nobody just now: it is interrupted, or none of those that were there is heard any more. */
     ReachesNobody?(): boolean;
-    /** By which the hub in use has let us in: DER. */
-    ShownCertificate?(): Uint8Array | undefined;
+    /** Undefined without a hub. */
+    ShownCertificates?(): ShownCertificates | undefined;
     /** How often the link has come back from an absence: another number, and a device may have restarted meanwhile. */
     CountLinkReturns?(): number;
     /**

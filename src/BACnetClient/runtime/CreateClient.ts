@@ -141,7 +141,7 @@ export function CreateClient({
         },
         IsLinkInterrupted: () => registry.getGap() !== undefined,
         ReachesNobody: () => registry.reachesNobody(),
-        ShownCertificate: () => registry.getNetworkAdapter('BACnetSC')?.GetShownCertificate?.(),
+        ShownCertificates: () => registry.getNetworkAdapter('BACnetSC')?.GetShownCertificates?.(),
         CountLinkReturns: () => linkReturns,
         NoticeSleepOrMove() {
             sleepWatch.Look();

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -108,6 +108,7 @@ test.each<[string, number, string, HubTraits, (() => Promise<PlayedHub>)?, objec
     ['a hub that refuses our certificate', 4, '(TLS) handshake', {}, () => playHub(hubIdentity, other)],
     ['a certificate for servers alone', 4, "isn't for client authentication", {}, undefined, asOurs(forServers)],
     ['HTTP 503', 5, 'with HTTP 503 instead of 101', { httpStatus: 503 }],
+    ['a full hub', 7, 'The hub may also be full', { accept: 'closed' }],
     ['no subprotocol', 5, 'refused the WebSocket subprotocol', { withoutSubprotocol: true }],
     ['no Accept', 7, 'stopped answering', { accept: 'never' }],
     ['a cut Accept', 7, 'stopped answering', { accept: 'cut' }],
@@ -173,6 +174,16 @@ test('an issuing CA will do as trust, and a test joins nothing', async () => {
     expect(hub.heard).toEqual([]);
     await client.adapter.Connect(parameters);
 });
+
+test.each([true, false])(
+    'keeps what the hub has sent, and nothing that we know besides; checked: %s',
+    async validateHubCertificate => {
+        const identity = issuing.issue('hub');
+        const hub = await playHub(identity);
+        await client.adapter.Connect(settings(hub.uri, { caCertificateFile: issuing.certificate, validateHubCertificate }));
+        expect(client.adapter.GetShownCertificates()?.ofHub).toBe(readFileSync(identity.certificate, 'utf8'));
+    },
+);
 
 test('turns to the failover hub and back, under one name; tells only when no hub is left, and when one is back', async () => {
     const [primary, failover] = [await playHub(), await playHub()];

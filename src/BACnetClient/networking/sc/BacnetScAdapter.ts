@@ -108,7 +108,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
     IsConnected = () => this.hubInUse !== undefined;
     IsAtFailoverHub = () => this.hubInUse !== undefined && this.hubInUse.socket.uri !== this.config?.primaryHub;
     GetLocalVmac = () => this.localVmac;
-    GetShownCertificate = () => this.hubInUse?.socket.shownCertificate;
+    GetShownCertificates = () => this.hubInUse?.socket.shown;
     GetOwnHosts = () => (this.config && this.localVmac ? [BufferToHexString(this.localVmac).toUpperCase()] : []);
     GetHubConnectionString = () => (this.hubInUse && this.config ? octetsOf(this.config.primaryHub) : null);
     /** Nodes have no address of their own in a connection string: all go to the hub. */
@@ -315,7 +315,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
                     report.ladder.setStep('upgrade', 'ok', `subprotocol ${BACNET_SC_HUB_WEBSOCKET_SUBPROTOCOL}`);
                     report.ladder.setStep('connectRequest', 'active', 'waiting for the stack to send Connect-Request');
                 }
-                if (uri === config.primaryHub) report.ladder.summarizeHub(socket.hubChain, config.credentials);
+                if (uri === config.primaryHub) report.ladder.summarizeHub(socket.shown.ofHub, config.credentials);
                 report.noteSocket(
                     uri,
                     'websocketConnected',

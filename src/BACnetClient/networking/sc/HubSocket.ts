@@ -1,9 +1,10 @@
+import type { X509Certificate } from 'node:crypto';
 import type { Duplex } from 'node:stream';
 import type { PeerCertificate, TLSSocket } from 'node:tls';
 import type WebSocket from 'ws';
 import type { BacnetScFailureContext, BacnetScStepKey } from '../../../Common/BacnetScConnectionSteps';
 import { messageOf } from '../../../Common/Unknown';
-import { ChainOf } from './Credentials';
+import type { ShownCertificates } from '../../contracts';
 import { bindingTowards, RefreshLocalAddress, type BacnetScRuntimeConfig } from './HubConfiguration';
 
 /** Annex AB.7.1: a hub refuses any other. */
@@ -30,14 +31,18 @@ function failureText(error: Error): string {
     return error.message || errors?.map(messageOf).join('; ') || String((error as NodeJS.ErrnoException).code);
 }
 
+/** Nothing that only we know of: the devices at the hub have to do with this. */
+function sentOver(socket: TLSSocket): string {
+    const sent: X509Certificate[] = [];
+    for (let next = socket.getPeerX509Certificate(); next; next = next.issuerCertificate) sent.push(next);
+    return sent.join('');
+}
+
 /** One WebSocket to a hub, from its dial to its end. */
 export class HubSocket {
     /** What the failure of this dial is judged by. */
     readonly progress: Pick<BacnetScFailureContext, 'reachedStep' | 'httpStatusCode' | 'closeCode' | 'refusalCode'> = {};
-    /** The certificates that the hub has sent, its own first. */
-    hubChain = '';
-    /** Ours, which the hub has judged: DER. */
-    shownCertificate?: Uint8Array;
+    shown: ShownCertificates = { ofHub: '' };
     private socket?: WebSocket;
     private isClosed = false;
 
@@ -123,8 +128,7 @@ export class HubSocket {
         });
         socket.once('lookup', (error: Error | null) => error === null && this.pass('resolve'));
         socket.once('secureConnect', () => {
-            this.hubChain = ChainOf(socket.getPeerCertificate(true));
-            this.shownCertificate = (socket.getCertificate() as PeerCertificate | null)?.raw;
+            this.shown = { ours: (socket.getCertificate() as PeerCertificate | null)?.raw, ofHub: sentOver(socket) };
             this.pass('tls');
         });
     }

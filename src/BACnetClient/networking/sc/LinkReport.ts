@@ -41,7 +41,7 @@ export class LinkReport {
     }
 
     /** `showsSteps` where the steps are those of this hub. */
-    noteFailure({ uri, progress, config, hubChain }: HubSocket, raw: string, showsSteps: boolean): void {
+    noteFailure({ uri, progress, config, shown }: HubSocket, raw: string, showsSteps: boolean): void {
         const { headline, ...failure } = classifyDial(raw, uri, config, progress);
         const text = `${headline} (${raw})`;
         const known = this.failures.get(uri);
@@ -53,7 +53,7 @@ export class LinkReport {
         this.ladder.fail(failure, raw);
         const problem = known !== text && this.ladder.trustProblem;
         if (problem) logger.warn(`BACnet/SC trust anchor problem: ${problem}`);
-        if (failure.step === 'tls' && known !== text) void this.showCertificate(uri, config, hubChain);
+        if (failure.step === 'tls' && known !== text) void this.showCertificate(uri, config, shown.ofHub);
     }
 
     /** A hub that can't be had is dialled for days: that must not push the user's own requests out of the log. */

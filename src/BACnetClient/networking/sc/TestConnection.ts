@@ -82,7 +82,7 @@ export async function TestConnection(
     const withNote = (message: string) => (ladder.trustProblem ? `${message} Note: ${ladder.trustProblem}` : message);
 
     const { socket, raw, isSecond } = await dial(config);
-    ladder.summarizeHub(socket.hubChain, credentials);
+    ladder.summarizeHub(socket.shown.ofHub, credentials);
     if (!raw) {
         ladder.setStepsThrough('upgrade', `subprotocol ${BACNET_SC_HUB_WEBSOCKET_SUBPROTOCOL}`);
         for (const step of ['connectRequest', 'connectAccept'] as const)

@@ -1,5 +1,6 @@
 import type { BacnetScCertificateSummary, BacnetScStep } from '../../../Common/Records/BacnetSc';
 import type { NetworkParameters } from '../../../Common/Tasks';
+import type { ShownCertificates } from '../../contracts';
 import type { StationAddress } from '../../requests/BACnetConfirmRequestCatch';
 
 /** A confirmed request on its way, by the link's address, the device behind that, and the invoke id. */
@@ -122,8 +123,7 @@ export interface NetworkAdapterContract {
     GetHubConnectionString?(): Uint8Array | null | undefined;
     GetLocalVmac?(): Uint8Array | null;
     IsAtFailoverHub?(): boolean;
-    /** By which the hub in use has let us in: DER. */
-    GetShownCertificate?(): Uint8Array | undefined;
+    GetShownCertificates?(): ShownCertificates | undefined;
     EnsureDeviceUuidConfigured?(networkParameters: NetworkParameters): Promise<unknown>;
     TestConnection?(networkParameters: NetworkParameters): Promise<ScTestResult>;
 }

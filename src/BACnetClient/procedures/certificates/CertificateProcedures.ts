@@ -22,7 +22,7 @@ import { messageOf } from '../../../Common/Unknown';
 import { WaitAtMost } from '../../../Common/WaitAtMost';
 import { Addressed, BroadcastReason, Counted, ResolveStackTarget } from '../../actions/frame';
 import type { HeldCertificates } from '../../../Platform/BACnetStack';
-import { TimeStampOf } from '../../contracts';
+import { TimeStampOf, type ShownCertificates } from '../../contracts';
 import { IsOnNetworks } from '../OnNetworks';
 import { ProcedureStop, Stop } from '../Procedure';
 import type { GetContext } from '../SendNow';
@@ -266,7 +266,7 @@ export class CertificateProcedures {
         const run = this.running.get(id);
         if (!run) return undefined;
         try {
-            const { octets, doubt } = ApproveIssuer(held, place, issuer, this.ownCertificateAt(run));
+            const { octets, doubt } = ApproveIssuer(held, place, issuer, this.shownNear(run));
             run.doubt = doubt;
             if (doubt) this.publish(run, { status: 'running', reason: doubt });
             return octets;
@@ -277,10 +277,10 @@ export class CertificateProcedures {
         }
     };
 
-    /** A hub behind a router isn't ours. */
-    private ownCertificateAt({ networkKey }: Run): Uint8Array | undefined {
+    /** A device behind a router is at another hub, if at any. */
+    private shownNear({ networkKey }: Run): ShownCertificates | undefined {
         const isRouted = networkKeyDecoder.GetNetworkObject(networkKey).destinationNetwork > 0;
-        return isRouted ? undefined : this.context().ShownCertificate?.();
+        return isRouted ? undefined : this.context().ShownCertificates?.();
     }
 
     private finish(run: Run, fields: Own): void {

@@ -2,6 +2,7 @@ import { createPublicKey, type KeyObject, type X509Certificate } from 'node:cryp
 import { flattened, IsPem, ReadCertificates } from '../../../Common/Host/BacnetScCertificates';
 import { CsrPublicKey, PemBlocks, PemOctets } from '../../../Common/Host/SigningRequestKey';
 import type { HeldCertificates } from '../../../Platform/BACnetStack';
+import type { ShownCertificates } from '../../contracts';
 import { Stop } from '../Procedure';
 import { AuthorityKeyOf, HasOldSignature, KeyUsageOf } from './Extensions';
 
@@ -200,7 +201,7 @@ export function ApproveSigned(octets: Uint8Array, request: SigningRequest): Appr
         isSure &&
             hasChangedAuthority(present, then, issuers) &&
             (isHub
-                ? `To join this hub, this computer now needs the certificate of its new authority too (${authority}): choose it under Connect. If other devices stay away, they don't trust that authority yet: have the old one sign the hub's request again.`
+                ? `If this computer can't join any more, choose the certificate of the hub's new authority (${authority}) under Connect. If other devices stay away, they don't trust that authority yet: have the old one sign the hub's request again.`
                 : `If the device stays away, its hub doesn't trust the new authority yet (${authority}): add that one to the hub as an issuer.`),
         doubtOfPurpose(own, request),
         HasOldSignature(own) &&
@@ -223,10 +224,10 @@ const isCutOff = (own: X509Certificate[], before: X509Certificate[], after: X509
     [() => true, isValid].some(counts => leadsTo(own, before.filter(counts)) && !leadsTo(own, after.filter(counts)));
 
 /**
- * For the issuer file at that place, which is to hold the octets given, or none. `ours` is the certificate by which this computer is
- * at the hub, if any: a hub that refuses it can't be reached to take the change back.
+ * For the issuer file at that place, which is to hold the octets given, or none. `shown` is what this computer and the device's hub
+ * have shown each other, if it is at ours: whoever no longer trusts the other is out of reach, and can't be given the issuer back.
  */
-export function ApproveIssuer(held: HeldCertificates, place: number, given: Uint8Array, ours?: Uint8Array): Approved {
+export function ApproveIssuer(held: HeldCertificates, place: number, given: Uint8Array, shown?: ShownCertificates): Approved {
     const { issuers: files = [] } = held;
     const isAdded = given.length > 0;
     const added = ReadCertificates(given);
@@ -236,32 +237,43 @@ export function ApproveIssuer(held: HeldCertificates, place: number, given: Uint
             'The device keeps one certificate in each file (DER), and the new issuer certificate file holds several. Nothing was changed. Choose a file with one.',
         );
 
-    const own = presentOf(held);
     const lost = files[place] ?? new Uint8Array();
-    const isOffline = own && !own.slice(0, 1).some(isValid);
-    if (lost.length === 0 || isOffline) return { octets, doubt: '' };
+    if (lost.length === 0) return { octets, doubt: '' };
     const kept = files.with(place, octets);
-    const gone = `the issuer that is ${isAdded ? 'replaced' : 'removed'}`;
-    const unknown = "It isn't known whether the device's own certificate comes from";
-    const approved = (why = ''): Approved => ({
-        octets,
-        doubt: [why && `${unknown} ${gone}: ${why}.`, held.isHub && doubtOfOthers(gone, lost, kept)].filter(Boolean).join(' '),
-    });
     const [before, after] = [files, kept].map(issuers => IssuersOf({ issuers }));
+    const losesIssuer = (certificates: X509Certificate[]) => before && after && isCutOff(certificates, before, after);
     const nameFor = (certificates: X509Certificate[]) =>
         namesOf(ReadCertificates(lost).filter(issuer => leadsTo(certificates, [issuer])));
-    const shown = held.isHub && ours ? ReadCertificates(ours) : [];
-    if (before && after && isCutOff(shown, before, after))
+    const change = isAdded ? 'replaced' : 'removed';
+
+    const ours = held.isHub && shown?.ours ? ReadCertificates(shown.ours) : [];
+    if (losesIssuer(ours))
         Stop(
-            `This Brindor's certificate comes from the issuer that would be ${isAdded ? 'replaced' : 'removed'} (${nameFor(shown)}), so this hub would refuse this computer. Nothing was changed. First press Connect, and choose a certificate from the authority that stays.`,
+            `This Brindor's certificate comes from the issuer that would be ${change} (${nameFor(ours)}), so this hub would refuse this computer. Nothing was changed. First press Connect, and choose a certificate from the authority that stays.`,
         );
-    if (!own || !before || !after) return approved("the device's certificates couldn't all be read");
-    if (!leadsTo(own, before)) return approved('it leads to none of the issuers that the device trusts');
-    if (!isCutOff(own, before, after)) return approved();
-    const name = nameFor(own);
-    return Stop(
-        isAdded
-            ? `The new issuer would take the place of the one that the device's own certificate comes from (${name}). Nothing was changed. Choose that one as the current issuer certificate.`
-            : `The device's own certificate comes from the issuer that would be removed (${name}). Nothing was changed. Replace that certificate first, or choose this issuer as the one that stays.`,
-    );
+    const own = presentOf(held);
+    const lacksValidOne = own && !own.slice(0, 1).some(isValid);
+    if (own && !lacksValidOne && losesIssuer(own))
+        Stop(
+            isAdded
+                ? `The new issuer would take the place of the one that the device's own certificate comes from (${nameFor(own)}). Nothing was changed. Choose that one as the current issuer certificate.`
+                : `The device's own certificate comes from the issuer that would be removed (${nameFor(own)}). Nothing was changed. Replace that certificate first, or choose this issuer as the one that stays.`,
+        );
+    const ofHub = ReadCertificates(shown?.ofHub ?? '');
+    if (losesIssuer(ofHub))
+        Stop(
+            `The hub's certificate comes from the issuer that would be ${change} (${nameFor(ofHub)}), so the device couldn't join it any more. Nothing was changed. First the hub needs a certificate from the authority that stays. If it has one by now, disconnect this computer and connect it again.`,
+        );
+    if (lacksValidOne) return { octets, doubt: '' };
+
+    const unknown =
+        !own || !before || !after
+            ? "the device's certificates couldn't all be read"
+            : !leadsTo(own, before) && 'it leads to none of the issuers that the device trusts';
+    const gone = `the issuer that is ${change}`;
+    const doubts = [
+        unknown && `It isn't known whether the device's own certificate comes from ${gone}: ${unknown}.`,
+        held.isHub && doubtOfOthers(gone, lost, kept),
+    ];
+    return { octets, doubt: doubts.filter(Boolean).join(' ') };
 }

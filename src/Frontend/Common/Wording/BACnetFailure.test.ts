@@ -4,7 +4,7 @@ import { TableEntries } from '../../../Common/DatatypeTables';
 import type { TimeoutNotice } from '../../../Common/Records/Replies';
 import type { Task, TaskOrigin, TaskParameters } from '../../../Common/Tasks';
 import { BackgroundTimeoutNotificationName } from './BackgroundTimeouts';
-import { FormatBACnetErrorDescription, FormatBACnetErrorMarkdown } from './BACnetFailureDetails';
+import { ExplainFailure, FormatBACnetErrorDescription, FormatBACnetErrorMarkdown } from './BACnetFailureDetails';
 import { FormatBACnetErrorHeading, FormatNetworkKeyDisplay, type FailureNotice } from './BACnetFailureHeading';
 import { TranslateAbortReason, TranslateError, TranslateRejectReason } from './GetErrorTranslation';
 import { ShouldShowEmptyHubHint } from './ScanNotifications';
@@ -44,6 +44,11 @@ test.each<[FailureNotice, string]>([
 ])('heading %#, with details that let no markup through', (notice, heading) => {
     expect(FormatBACnetErrorHeading(notice)).toBe(heading);
     expect(FormatBACnetErrorDescription(notice)).not.toContain('<b>');
+});
+
+test('a device that is silent on BACnet/SC may be at the other hub', () => {
+    const explained = (networkKey: string) => ExplainFailure({ _synthetic: 'timeout', networkKey } as FailureNotice);
+    expect([ON_HUB, DEVICE].map(key => explained(key).includes('a second hub'))).toEqual([true, false]);
 });
 
 test('the details of a complex error, as they are copied', () => {

@@ -17,6 +17,9 @@ type Section = [heading: string, items: Item[]];
 const TIMED_OUT = 'Confirmed request timed out — no response received from the device.';
 const TIMEOUT_ADVICE =
     'Check that the device is switched on and can be reached, and before you repeat a write or a command, whether it took effect.';
+/** Each hub passes messages only between those that are at it. */
+const AT_OTHER_HUB =
+    ' If the site has a second hub, the device may be at that one, as with a wrong hub address: connect there, and put the address right.';
 const NO_ANSWER = 'No answer came. ';
 const MEANING = 'What this means';
 const WHY = 'Why';
@@ -49,6 +52,8 @@ const rowsOf = ({ requestData }: FailureNotice): string[][] =>
     (requestData?.parameters?.properties ?? []).map(element =>
         Object.values(COLUMNS).map(cell => FormatRequestPropertyField(cell(element))),
     );
+
+const timeoutAdvice = (networkKey: string) => TIMEOUT_ADVICE + (networkKey.startsWith('/SC/') ? AT_OTHER_HUB : '');
 
 const given = (items: Item[]): Item[] => items.filter(([, value]) => value);
 
@@ -97,13 +102,17 @@ function replySection({ payload, explanation }: FailureNotice): Section | undefi
 
 /** What a failure means, and what to do about it. */
 export function ExplainFailure(notice: FailureNotice): string {
-    if (notice._synthetic === 'timeout') return notice.explanation ?? NO_ANSWER + TIMEOUT_ADVICE;
+    if (notice._synthetic === 'timeout') return notice.explanation ?? NO_ANSWER + timeoutAdvice(RequestNetworkKey(notice));
     const [, items = []] = replySection(notice) ?? [];
     return FormatRequestPropertyField(items.find(([label]) => label === MEANING || label === WHY)?.[1]);
 }
 
 /** Gives the notice of a device's silence other advice, in its details too. One that has a reason to tell stays as it is. */
-export function AdviseOnSilence(record: NotificationRecord, advice = TIMEOUT_ADVICE): NotificationRecord {
+export function AdviseOnSilence(
+    record: NotificationRecord,
+    deviceKey: string,
+    advice = timeoutAdvice(deviceKey),
+): NotificationRecord {
     const { advice: before = '', fullDescription = '' } = record;
     const wanted = NO_ANSWER + advice;
     if (!before.startsWith(NO_ANSWER) || before === wanted) return record;
@@ -138,7 +147,7 @@ export function FormatBACnetErrorDescription(notice: FailureNotice): string {
         const properties = table && `<h2>Original request properties</h2>${table}`;
         const why = notice.explanation
             ? `<h2>Request not delivered</h2><p><strong>${EscapeHtml(notice.explanation)}</strong></p>`
-            : `<h2>Request timed out</h2><p><strong>${TIMED_OUT}</strong></p><p>${TIMEOUT_ADVICE}</p>`;
+            : `<h2>Request timed out</h2><p><strong>${TIMED_OUT}</strong></p><p>${timeoutAdvice(RequestNetworkKey(notice))}</p>`;
         return `${why}${htmlList(timeoutItems(notice))}${properties}`;
     }
     const reply = replySection(notice);

@@ -65,7 +65,7 @@ function withAdvice(name: string, deviceKey: string, record: NotificationRecord)
     const place = HeardElsewhere(deviceKey);
     const device = NetworkKeyDecoder.GetDeviceInstance(deviceKey);
     const isInTree = deviceTree.GetDevice(deviceKey) !== undefined;
-    return AdviseOnSilence(record, place && Wording.MovedAdvice(name, device, BuildSourceLabel(place), isInTree));
+    return AdviseOnSilence(record, deviceKey, place && Wording.MovedAdvice(name, device, BuildSourceLabel(place), isInTree));
 }
 
 /** The devices that are silent may have been heard elsewhere since, or are so no longer. */
@@ -87,7 +87,12 @@ function tellOfAnother(deviceKey: string, record: NotificationRecord): void {
     const { count } = NotificationsInstance.list.get(name) ?? {};
     remove(others);
     const advice = Wording.REPLACED_ADVICE;
-    push(name, Wording.ReplacedHeading(labelOf(deviceKey)), { ...AdviseOnSilence(record, advice), type: 'error', advice, count });
+    push(name, Wording.ReplacedHeading(labelOf(deviceKey)), {
+        ...AdviseOnSilence(record, deviceKey, advice),
+        type: 'error',
+        advice,
+        count,
+    });
 }
 
 /** A device that has replied is no longer said to be silent. Its count stays: it tells of a link that loses frames. */
