@@ -623,3 +623,21 @@ it.each<[string, (bus: Bus) => (octets: Uint8Array) => void, number[]]>([
     }
     expect(ours.line.status(clock.now()).observedSourceMacs.shared).toEqual(shared);
 });
+
+it('speaks before its token is taken back, though its adapter hands over the end of a frame late', () => {
+    const upTo = drawFrom(1);
+    const traits = {
+        patienceMs: 20,
+        get delayMs() {
+            return 1 + upTo(4000) / 1000;
+        },
+    };
+    const played = play({ baudRate: 9600, managers: [2, 9, 20], traits, adapter: { emptiesEvery: 16 } });
+    const { bus, clock, ours } = played;
+    clock.pass(20_000);
+    bus.log.length = 0;
+    ours.onStep = () => clock.pass(upTo(400) / 1000);
+    clock.pass(60_000);
+    expect(faults(played)).toEqual([]);
+    expect(bus.log.filter(({ from }) => from === 'ours').length).toBeGreaterThan(500);
+});

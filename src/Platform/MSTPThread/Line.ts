@@ -56,6 +56,8 @@ export class Line {
     private busyUntil = -Infinity;
     /** What is heard next began later, however late it is handed over: a capture keeps the order of the bus. */
     private lastOctetAt = -Infinity;
+    /** By then the last octet was through, ours too. */
+    private silentSince = -Infinity;
     private readonly observed = new Set<number>();
     private shared: SharedAddresses;
     private brokenOctets = 0;
@@ -105,13 +107,19 @@ export class Line {
     /** Octets as the port hands them over: in heaps, and some time after they were on the bus, though not before `since`. */
     take(octets: Uint8Array, since: number, now: number): void {
         const others = this.echo.remove(octets);
+        if (others.length === 0) return;
         this.stats.recvBytes += others.length;
+        let endedBy = this.silentSince;
         for (const [index, octet] of others.entries()) {
             const startedAt = now - octetsTime(others.length - index, this.settings.baudRate);
             this.lastOctetAt = Math.max(this.lastOctetAt, startedAt);
-            (this.manager ?? this.listener).octet(now, since);
+            // Within a frame octets follow each other at once, however late an adapter hands over the rest of it.
+            const next = endedBy + octetsTime(1, this.settings.baudRate);
+            endedBy = this.receiver.isInFrame ? Math.min(now, next) : now;
+            (this.manager ?? this.listener).octet(endedBy, since);
             this.hear(this.receiver.take(octet, this.lastOctetAt, now), now, since);
         }
+        this.silentSince = now;
     }
 
     /** Call it when all that had arrived at this time was taken. Answers the frame that has to be written at once. */
@@ -236,6 +244,7 @@ export class Line {
         this.manager?.sent(this.busyUntil);
         this.echo.expect(octets);
         this.twin.note(frame, octets, this.busyUntil);
+        this.silentSince = this.busyUntil;
         this.noteTurn(frame);
         reports.kept({ octets, isOurs: true, at: now });
         stats.sentFrames++;
