@@ -17,11 +17,12 @@ export interface Plug {
     hear(octets: Uint8Array): void;
     /** What takes so many ms is handed over while it comes in, as a serial port does. */
     piecesFrom?: number;
+    /** In octets. */
+    pieceSize?: number;
 }
 
 const MAX_LOGGED = 200_000;
-/** Octets that a serial port hands over at once. */
-const PIECE = 16;
+const USUAL_PIECE = 16;
 
 /** A pair of wires: an octet takes ten bit times, and two senders at once garble each other. */
 export class Bus {
@@ -55,18 +56,20 @@ export class Bus {
         this.current.push(sending);
         if (this.log.push(sending) > MAX_LOGGED) this.log.splice(0, MAX_LOGGED / 2);
         for (const [other, plug] of this.plugs) if (other !== from) plug.begin?.();
-        const isInPieces = ({ piecesFrom = Infinity }: Plug) => endsAt - startedAt >= piecesFrom;
-        const deliver = (start: number, end: number, isPiece: boolean) => {
+        const { length } = octets;
+        const sizeFor = ({ piecesFrom = Infinity, pieceSize = USUAL_PIECE }: Plug) =>
+            endsAt - startedAt >= piecesFrom ? pieceSize : length;
+        const deliver = (start: number, end: number, size: number) => {
             const octets = sending.octets.subarray(start, end);
             const arrived = sending.isGarbled ? octets.map(octet => octet ^ 0x2a) : octets;
-            for (const [other, plug] of this.plugs) if (other !== from && isInPieces(plug) === isPiece) plug.hear(arrived);
+            for (const [other, plug] of this.plugs) if (other !== from && sizeFor(plug) === size) plug.hear(arrived);
         };
-        const { length } = octets;
-        for (let start = 0; start < length; start += PIECE) {
-            const end = Math.min(start + PIECE, length);
-            this.clock.at(startedAt + this.timeOf(end), () => deliver(start, end, true));
+        for (const size of new Set([...this.plugs.values()].map(sizeFor))) {
+            for (let start = 0; start < length; start += size) {
+                const end = Math.min(start + size, length);
+                this.clock.at(startedAt + this.timeOf(end), () => deliver(start, end, size));
+            }
         }
-        this.clock.at(endsAt, () => deliver(0, length, false));
         return endsAt;
     }
 }

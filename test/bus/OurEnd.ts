@@ -11,6 +11,8 @@ export interface AdapterTraits {
     garble?(echo: Uint8Array): Uint8Array;
     /** It gathers octets for so long. */
     holdsMs?: number;
+    /** Once in so many ms it hands over what has come, also in the middle of a frame. */
+    emptiesEvery?: number;
     /** What comes while our process stands still is handed over so long after: on Windows a thread reads the port. */
     readsAfterMs?: number;
 }
@@ -74,7 +76,8 @@ export class OurEnd {
     plugInto(bus: Bus): void {
         this.unplug?.();
         this.bus = bus;
-        this.unplug = bus.plug(this.name, { hear: octets => this.arrive(octets), piecesFrom: 0 });
+        const pieceSize = this.adapter.emptiesEvery ? 1 : undefined;
+        this.unplug = bus.plug(this.name, { hear: octets => this.arrive(octets), piecesFrom: 0, pieceSize });
     }
 
     send(npdu: Uint8Array, to: number): boolean {
@@ -90,10 +93,12 @@ export class OurEnd {
     }
 
     private arrive(octets: Uint8Array): void {
-        const { holdsMs = 0 } = this.adapter;
-        if (!holdsMs) return this.handOver(octets);
+        const { holdsMs = 0, emptiesEvery = 0 } = this.adapter;
+        const now = this.bus.clock.now();
+        const wait = emptiesEvery ? emptiesEvery - (now % emptiesEvery) : holdsMs;
+        if (!wait) return this.handOver(octets);
         if (this.held.push(...octets) > octets.length) return;
-        this.bus.clock.at(this.bus.clock.now() + holdsMs, () => this.handOver(this.held.splice(0)));
+        this.bus.clock.at(now + wait, () => this.handOver(this.held.splice(0)));
     }
 
     private handOver(octets: Iterable<number>): void {

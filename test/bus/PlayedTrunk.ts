@@ -6,6 +6,7 @@ import type { AdapterTraits } from './OurEnd';
 import { PATIENT_MS, type ManagerTraits } from './PlayedManager';
 import { PtyAdapter } from './Pty';
 
+const USUAL_ADDRESS = 4;
 /** Each segment waits for the token. */
 const traits = { maxApdu: 480, segmentTimeoutMs: 5000 };
 
@@ -37,10 +38,12 @@ export class PlayedTrunk {
         return this;
     }
 
-    /** With these a program finds the port, and joins at its start. */
+    /** With these a program finds the port, and joins at its start with an address that no device has. */
     startOptions(settings: object = {}) {
         const { path, folder } = this.adapter;
-        const block = { enabled: true, port: path, baudRate: this.bus.baudRate, MSTPAddress: 4, maxMaster: 20, ...settings };
+        let MSTPAddress = USUAL_ADDRESS;
+        while (MSTPAddress in this.options.devices) MSTPAddress++;
+        const block = { enabled: true, port: path, baudRate: this.bus.baudRate, MSTPAddress, maxMaster: 20, ...settings };
         return {
             devices: [],
             settings: { network: { BACnetIP: { enabled: false }, BACnetMSTP: block } },

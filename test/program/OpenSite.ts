@@ -7,7 +7,9 @@ const asked = (option: string) => process.argv.includes(option);
 const devices = asked('--large')
     ? Campus()
     : [...SmallBuilding(), ...Pitfalls(), EveryType(), Restorable(9100, { name: 'Restorable' })];
-const onBus = devices.filter(({ network, routes }) => network === undefined && !routes);
+/** More would make a round of the token too long to work with. */
+const MOST_ON_BUS = 32;
+const onBus = devices.filter(({ network, routes }) => network === undefined && !routes).slice(0, MOST_ON_BUS);
 const trunk = asked('--bus')
     ? await new PlayedTrunk({ devices: Object.fromEntries(onBus.map((device, index) => [index + 1, device])) }).open()
     : undefined;

@@ -16,3 +16,22 @@ export const RX_NO_TOKEN = {
     message: 'This station sees bus traffic but has not taken token ownership yet.',
     action: 'Wait for token rotation; if persistent, check local MAC address and Max Manager settings.',
 } as const;
+
+/** Who keeps stations of the trunk from being found, by the list in the line's status. Said in both places, too. */
+export const STATION_TROUBLES = {
+    shared: {
+        title: 'Two stations with one MAC address',
+        message: 'More than one station seems to answer at the MAC address {shared}.',
+        action: 'Give each controller a MAC address of its own. If each has one, check the wiring at this controller.',
+    },
+    keepingToken: {
+        title: 'A controller keeps the token',
+        message:
+            'Again and again the trunk falls silent after the turn of the MAC address {keepingToken}, so that others never get theirs.',
+        action: 'Restart this controller. If it does so again, disconnect it: then the others answer.',
+    },
+} as const;
+
+/** Puts the addresses in the place of their list's name. */
+export const NameStations = (message: string, lists: Partial<Record<keyof typeof STATION_TROUBLES, string>>) =>
+    message.replace(/\{(\w+)\}/, (_, name: keyof typeof STATION_TROUBLES) => lists[name] ?? '');

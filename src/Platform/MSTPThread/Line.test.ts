@@ -6,7 +6,7 @@ import { judge } from '../../../test/bus/Judge';
 import { OurEnd, type AdapterTraits } from '../../../test/bus/OurEnd';
 import { PlayedManager, type ManagerTraits } from '../../../test/bus/PlayedManager';
 import { PlayedStation } from '../../../test/bus/PlayedStation';
-import { frameTypes } from './Frame';
+import { encodeFrame, frameTypes } from './Frame';
 
 const OURS = 4;
 const BAUD_RATE = 38_400;
@@ -82,7 +82,7 @@ it('refuses an address that is taken, and names those heard', () => {
     const played = play({ managers: [2, OURS, 9] });
     played.clock.pass(5000);
     expect(played.ours.outcome).toBe('taken');
-    expect(played.ours.line.status(0).observedSourceMacs).toEqual({ count: 3, list: [2, 4, 9], shared: [] });
+    expect(played.ours.line.status(0).observedSourceMacs).toMatchObject({ count: 3, list: [2, 4, 9], shared: [] });
     expect(played.bus.log.filter(({ from }) => from === 'ours')).toEqual([]);
 });
 
@@ -593,6 +593,14 @@ it.each<[string, (bus: Bus) => (octets: Uint8Array) => void, number[]]>([
         [9],
     ],
     [
+        'are not there, and one that is alone seems to answer twice now and then',
+        bus => {
+            let heard = 0;
+            return octets => void (octets[4] === 9 && octets[2] === 6 && ++heard % 10 === 0 && bus.send('site', octets));
+        },
+        [],
+    ],
+    [
         'are not there, and one that is alone is garbled now and then',
         bus => {
             let heard = 0;
@@ -622,4 +630,68 @@ it.each<[string, (bus: Bus) => (octets: Uint8Array) => void, number[]]>([
         clock.pass(100);
     }
     expect(ours.line.status(clock.now()).observedSourceMacs.shared).toEqual(shared);
+});
+
+it('speaks before its token is taken back, though its adapter hands over the end of a frame late', () => {
+    const upTo = drawFrom(1);
+    const traits = {
+        patienceMs: 20,
+        get delayMs() {
+            return 1 + upTo(4000) / 1000;
+        },
+    };
+    const played = play({ baudRate: 9600, managers: [2, 9, 20], traits, adapter: { emptiesEvery: 16 } });
+    const { bus, clock, ours } = played;
+    clock.pass(20_000);
+    bus.log.length = 0;
+    ours.onStep = () => clock.pass(upTo(400) / 1000);
+    clock.pass(60_000);
+    expect(faults(played)).toEqual([]);
+    expect(bus.log.filter(({ from }) => from === 'ours').length).toBeGreaterThan(500);
+});
+
+/** It says something in its turn, and then nothing more. */
+const keepToken = (bus: Bus, { address }: PlayedManager) =>
+    void bus.send(
+        address,
+        encodeFrame({ type: frameTypes.dataNotExpectingReply, source: address, destination: 255, data: whoIs }),
+    );
+
+it.each<[string, Trouble, number[]]>([
+    ['keeps the token', ({ bus, ring }) => Object.assign(ring[1]!, { passToken: () => keepToken(bus, ring[1]!) }), [9]],
+    ['is switched off', ({ ring }) => ring[1]!.pullOut(), []],
+    ['takes no token any more', ({ ring }) => Object.assign(ring[1]!, { useToken: () => undefined }), []],
+    ['is the only one left', ({ ring }) => [ring[0]!, ring[2]!].forEach(station => station.pullOut()), []],
+    [
+        'is disturbed by noise',
+        ({ bus, clock }) => {
+            for (let ms = 0; ms < 60_000; ms += 307) clock.at(clock.now() + ms, () => bus.send('noise', Buffer.alloc(12, 0x55)));
+        },
+        [],
+    ],
+])('names the station that leaves the trunk silent, for as long as it does: one that %s', (_, disturb, named) => {
+    const played = play({ managers: [2, 9, 20] });
+    const { clock, ours, ring } = played;
+    const keepingToken = () => ours.line.status(clock.now()).observedSourceMacs.keepingToken;
+    clock.pass(15_000);
+    disturb(played);
+    clock.pass(20_000);
+    expect(keepingToken()).toEqual(named);
+    Reflect.deleteProperty(ring[1]!, 'passToken');
+    clock.pass(61_000);
+    expect(keepingToken()).toEqual([]);
+});
+
+it('tells how many frames were broken lately, and how many at all', () => {
+    const { bus, clock, ours } = play({ managers: [2, 9] });
+    clock.pass(15_000);
+    bus.send('noise', Buffer.from('55ff000902000000', 'hex'));
+    const broken = () => {
+        const { recvInvalidFrame, recvInvalidFrameLately } = ours.line.status(clock.now()).stats;
+        return [recvInvalidFrameLately, recvInvalidFrame];
+    };
+    clock.pass(1000);
+    expect(broken()).toEqual([1, 1]);
+    clock.pass(60_000);
+    expect(broken()).toEqual([0, 1]);
 });

@@ -1,5 +1,7 @@
 import { Echo } from './Echo';
 import { encodeFrame, frameTypes, type Frame } from './Frame';
+import { KeptTokens } from './KeptTokens';
+import { Lately } from './Lately';
 import { Listener } from './Listener';
 import { ManagerNode } from './ManagerNode';
 import { MAX_INFO_FRAMES, octetsTime, parametersFor, type Parameters } from './Parameters';
@@ -56,9 +58,13 @@ export class Line {
     private busyUntil = -Infinity;
     /** What is heard next began later, however late it is handed over: a capture keeps the order of the bus. */
     private lastOctetAt = -Infinity;
+    /** By then the last octet was through, ours too. */
+    private silentSince = -Infinity;
     private readonly observed = new Set<number>();
     private shared: SharedAddresses;
+    private keptTokens: KeptTokens;
     private brokenOctets = 0;
+    private readonly brokenFrames = new Lately();
     private previousStation: number;
     /** Requests that have left in this turn. */
     private left: Request[] = [];
@@ -90,6 +96,7 @@ export class Line {
         this.ring = new Ring(address);
         this.twin = new Twin(address);
         this.shared = new SharedAddresses(this.parameters.Nmin_octets);
+        this.keptTokens = new KeptTokens(address, this.parameters.Nmin_octets);
         this.listener = new Listener(address, this.parameters, startedAt, this.ring);
     }
 
@@ -105,13 +112,20 @@ export class Line {
     /** Octets as the port hands them over: in heaps, and some time after they were on the bus, though not before `since`. */
     take(octets: Uint8Array, since: number, now: number): void {
         const others = this.echo.remove(octets);
+        if (others.length === 0) return;
         this.stats.recvBytes += others.length;
+        this.keptTokens.noteSilence(since - this.silentSince);
+        let endedBy = this.silentSince;
         for (const [index, octet] of others.entries()) {
             const startedAt = now - octetsTime(others.length - index, this.settings.baudRate);
             this.lastOctetAt = Math.max(this.lastOctetAt, startedAt);
-            (this.manager ?? this.listener).octet(now, since);
+            // Within a frame octets follow each other at once, however late an adapter hands over the rest of it.
+            const next = endedBy + octetsTime(1, this.settings.baudRate);
+            endedBy = this.receiver.isInFrame ? Math.min(now, next) : now;
+            (this.manager ?? this.listener).octet(endedBy, since);
             this.hear(this.receiver.take(octet, this.lastOctetAt, now), now, since);
         }
+        this.silentSince = now;
     }
 
     /** Call it when all that had arrived at this time was taken. Answers the frame that has to be written at once. */
@@ -153,6 +167,7 @@ export class Line {
     forgetObserved(): void {
         this.observed.clear();
         this.shared = new SharedAddresses(this.parameters.Nmin_octets);
+        this.keptTokens = new KeptTokens(this.settings.address, this.parameters.Nmin_octets);
     }
 
     status(now: number) {
@@ -160,8 +175,13 @@ export class Line {
         const isInRing = manager && (manager.isSearching || now - manager.tokenAt < IN_RING_MS);
         const list = [...this.observed].sort((a, b) => a - b);
         return {
-            observedSourceMacs: { count: list.length, list, shared: this.shared.list },
-            stats: { ...stats, eatAnOctet: this.receiver.eaten, hasToken: Number(manager?.hasToken ?? false) },
+            observedSourceMacs: { count: list.length, list, shared: this.shared.list, keepingToken: this.keptTokens.list(now) },
+            stats: {
+                ...stats,
+                recvInvalidFrameLately: this.brokenFrames.count(now),
+                eatAnOctet: this.receiver.eaten,
+                hasToken: Number(manager?.hasToken ?? false),
+            },
             runningVariables: {
                 hasToken: Number(isInRing ?? false),
                 SoleMaster: Number(manager?.isSoleManager ?? false),
@@ -181,15 +201,18 @@ export class Line {
         this.reports.kept({ octets, isOurs: false, at });
         if (!isSound) {
             this.brokenOctets += octets.length;
-            // The port was opened in the middle of some frame.
-            if (stats.recvFrames > 0) stats.recvInvalidFrame++;
+            // Else the port was opened in the middle of some frame.
+            if (stats.recvFrames > 0) {
+                stats.recvInvalidFrame++;
+                this.brokenFrames.note(now);
+            }
             return manager?.hearBroken();
         }
         stats.recvFrames++;
         stats.recvLastFrameType = type;
         this.observed.add(source);
         this.ring.hear(frame);
-        this.noteTurn(frame);
+        this.noteTurn(frame, now);
         if (!manager) return this.listener.hear(frame, now);
         if (type === frameTypes.token && destination === settings.address) this.previousStation = source;
         if (this.twin.hear(frame, this.noise, since, now)) return this.refuse('taken');
@@ -236,7 +259,9 @@ export class Line {
         this.manager?.sent(this.busyUntil);
         this.echo.expect(octets);
         this.twin.note(frame, octets, this.busyUntil);
-        this.noteTurn(frame);
+        this.keptTokens.noteSilence(now - this.silentSince);
+        this.silentSince = this.busyUntil;
+        this.noteTurn(frame, now);
         reports.kept({ octets, isOurs: true, at: now });
         stats.sentFrames++;
         stats.sentBytes += octets.length;
@@ -250,8 +275,9 @@ export class Line {
         else if (frame.data.length > 0) this.noteMessage(frame);
     }
 
-    private noteTurn(frame: Frame): void {
+    private noteTurn(frame: Frame, now: number): void {
         this.shared.hear(frame, this.noise);
+        this.keptTokens.hear(frame, this.noise, now);
     }
 
     private get noise(): number {

@@ -9,6 +9,8 @@ const turns = new Set<number>([
 ]);
 /** Any bus loses an answer now and then. */
 const PROOFS = 5;
+/** One of so many answers seems to come twice where we have missed what another said in between. */
+const SELDOM = 5;
 /** Two that garble each other do so nearly every time: so many more answers were garbled than clear. */
 const LEAD = 10;
 const MOST = 0.9;
@@ -17,10 +19,12 @@ const MOST = 0.9;
 export class SharedAddresses {
     private asked?: Frame;
     private hasAnswered = false;
-    /** Also a second answer to the question before may garble this one. */
+    /** A second answer to the question before may garble this one, and another station is asked by now. */
     private isDoubtful = false;
     /** Octets that belonged to no sound frame, until the last one. */
     private noise = 0;
+    /** Clear answers to questions: first ones, and second ones. */
+    private readonly answered = new Map<number, number>();
     private readonly doubled = new Map<number, number>();
     /** Less the clear ones. Those after a token are counted apart, since two that share it may be clear then. */
     private readonly garbled = { token: new Map<number, number>(), question: new Map<number, number>() };
@@ -42,9 +46,9 @@ export class SharedAddresses {
             this.clear.add(source);
             if (garbled.has(source)) this.count(garbled, source, -1);
         }
-        if (isAnswer && !isNoisy && hasAnswered && isQuestion) this.count(this.doubled, source);
+        if (isAnswer && !isNoisy && isQuestion) this.count(hasAnswered ? this.doubled : this.answered, source);
         if (turns.has(type) && destination !== BROADCAST && destination !== source) {
-            this.isDoubtful = isQuestion && hasAnswered;
+            this.isDoubtful = isQuestion && (hasAnswered || isNoisy) && destination !== asked.destination;
             this.asked = frame;
             this.hasAnswered = false;
         } else if (isAnswer) this.hasAnswered = true;
@@ -59,7 +63,10 @@ export class SharedAddresses {
                 ([station, count]) => count >= all * MOST && [...this.clear].some(other => other !== station),
             );
         };
-        const found = [...often(this.doubled, PROOFS), ...Object.values(this.garbled).flatMap(alone)].map(([station]) => station);
+        const twice = often(this.doubled, PROOFS).filter(
+            ([station, count]) => count * SELDOM > (this.answered.get(station) ?? 0),
+        );
+        const found = [...twice, ...Object.values(this.garbled).flatMap(alone)].map(([station]) => station);
         return [...new Set(found)].sort((a, b) => a - b);
     }
 

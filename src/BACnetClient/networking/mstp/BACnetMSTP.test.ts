@@ -227,6 +227,24 @@ it('ends a connect at once that waits for the token, and frees the port', async 
     expect(link.IsConnected()).toBe(false);
 });
 
+it('names once in each connect who keeps others from being found', async () => {
+    const observedSourceMacs = { ...status.observedSourceMacs, shared: [] as number[], keepingToken: [9] };
+    const { link, messenger, told } = create({ known: { ...status, observedSourceMacs } });
+    await link.Connect({ ...block });
+    vi.advanceTimersByTime(5000);
+    expect(told()).toEqual([expect.stringContaining('falls silent after the turn of the MAC address 9,')]);
+    observedSourceMacs.keepingToken = [];
+    observedSourceMacs.shared = [4, 7];
+    vi.advanceTimersByTime(5000);
+    observedSourceMacs.keepingToken = [9];
+    vi.advanceTimersByTime(5000);
+    expect(told().slice(1)).toEqual([expect.stringContaining('answer at the MAC address 4, 7.')]);
+    const [[{ parameters }]] = messenger.SendBACnetMessageQueue.mock.calls as [[{ parameters: object }]];
+    expect(parameters).toMatchObject({ parameters: { type: 'warning', action: { href: '#mstp-diagnostics' } } });
+    await link.Connect({ ...block });
+    expect(told()).toHaveLength(4);
+});
+
 it('tells that its cable may lead to another trunk when it was alone and has met others', async () => {
     const known = { ...status, runningVariables: { hasToken: 1, SoleMaster: 1 } };
     const { link, reports } = create({ known });

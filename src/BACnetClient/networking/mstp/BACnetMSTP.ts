@@ -1,7 +1,7 @@
 import { loggerObj } from '../../../Common/Host/Logger';
 import { appPaths } from '../../../Common/Host/Paths';
 import { NETWORK_TYPE_MSTP_ENUMERATION as MSTP } from '../../../Common/NetworkKey';
-import { LEFT_OUT, NO_TOKEN, RX_NO_TOKEN, UNHEARD } from '../../../Common/Records/Mstp';
+import { LEFT_OUT, NameStations, NO_TOKEN, RX_NO_TOKEN, STATION_TROUBLES, UNHEARD } from '../../../Common/Records/Mstp';
 import { SanitizeSettingsForLogging } from '../../../Common/Settings';
 import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import type { NetworkParameters } from '../../../Common/Tasks';
@@ -29,6 +29,7 @@ const TOKEN_RECEIVED = {
     heading: 'MS/TP token received',
     message: 'This station now gets the token: requests and scans reach the devices on the bus.',
 };
+const OPEN_DIAGNOSTICS = { label: 'Open MS/TP diagnostics', type: 'dialog', href: '#mstp-diagnostics' } as const;
 const HEARD_AGAIN = { heading: 'MS/TP: heard again', message: 'Other stations are heard on the trunk again.' };
 
 export interface BACnetMSTPParts {
@@ -63,6 +64,8 @@ export class CBACnetMSTP implements NetworkAdapterContract {
     private port?: unknown;
     /** What the user has been told of. */
     private trouble?: Trouble;
+    /** Stations that he has been told of since the connect, each with its trouble. */
+    private readonly named = new Set<string>();
     /** No other station is heard: the cable isn't plugged in, or the others are off. */
     private isAlone = false;
 
@@ -116,6 +119,7 @@ export class CBACnetMSTP implements NetworkAdapterContract {
         this.ownAddress = Uint8Array.of(Number(block.MSTPAddress));
         this.watch = new TrunkWatch(this.port === block.port && this.watch.hasMetManagers);
         this.port = block.port;
+        this.named.clear();
         this.timers.add(setInterval(() => this.MSTPMaintenance(), MAINTENANCE_INTERVAL_MS));
         if (enabled) this.timers.add(setInterval(() => this.DrainRawMstpFramesToPcap(), DRAIN_INTERVAL_MS));
         this.MSTPMaintenance(true);
@@ -168,7 +172,7 @@ export class CBACnetMSTP implements NetworkAdapterContract {
     private readStatus(): {
         stats?: Record<string, number>;
         runningVariables?: Record<string, number>;
-        observedSourceMacs?: { list: number[] };
+        observedSourceMacs?: { list: number[]; shared?: number[]; keepingToken?: number[] };
     } {
         const area = Buffer.alloc(STATUS_SIZE);
         const length = this.thread.GetStatus(area, area.length);
@@ -185,6 +189,7 @@ export class CBACnetMSTP implements NetworkAdapterContract {
         this.DrainRawMstpFramesToPcap();
         const status = this.readStatus();
         this.publish(status);
+        this.tellOfStations(status);
         const { hasToken, SoleMaster } = status.runningVariables ?? {};
         if (hasToken === undefined) return;
         const wasAlone = this.isAlone && !hasJustConnected;
@@ -251,8 +256,22 @@ export class CBACnetMSTP implements NetworkAdapterContract {
         this.notify({ type: 'warning', message: problem, ...notice });
     }
 
-    private notify(notice: NotificationRecord): void {
-        SendNotification(this.parts.messenger, notice, TRUNK_NOTIFICATION);
+    /** A scan doesn't find them, or not those behind them, and seems to have gone well. */
+    private tellOfStations({ observedSourceMacs }: Status): void {
+        for (const trouble of ['shared', 'keepingToken'] as const) {
+            const stations = observedSourceMacs?.[trouble] ?? [];
+            const news = stations.map(station => `${trouble} ${station}`).filter(name => !this.named.has(name));
+            if (news.length === 0) continue;
+            for (const name of news) this.named.add(name);
+            const { title: heading, message, action } = STATION_TROUBLES[trouble];
+            const advice = NameStations(message, { [trouble]: stations.join(', ') });
+            const notice = { heading, advice, message: `${advice} ${action}`, action: OPEN_DIAGNOSTICS };
+            this.notify({ type: 'warning', ...notice }, `mstp-${trouble}`);
+        }
+    }
+
+    private notify(notice: NotificationRecord, name = TRUNK_NOTIFICATION): void {
+        SendNotification(this.parts.messenger, notice, name);
     }
 
     private stopTimers(): void {

@@ -57,7 +57,12 @@ async function apply(): Promise<void> {
 
 const SERIAL_PORTS: SerialPortInfo[] = [
     { path: 'COM3' },
-    { path: 'COM9', friendlyName: 'USB Serial Port (COM9)', manufacturer: 'Wire Ltd', pnpId: 'USB\\VID_0403' },
+    {
+        path: 'COM9',
+        friendlyName: 'USB Serial Port (COM9)',
+        manufacturer: 'Wire Ltd',
+        pnpId: 'FTDIBUS\\VID_0403+PID_6001+A1\\0000',
+    },
 ];
 
 async function show(state: Partial<BrindorState> = {}, network: object = {}, adapters = ADAPTERS): Promise<void> {
@@ -403,10 +408,11 @@ describe('its MS/TP settings', () => {
     });
 
     it.each([
-        ['\\\\.\\com9', 'COM9 - USB Serial Port'],
-        ['COM7', 'COM7'],
-    ])('keep the saved port %s, also while it is unplugged', async (port, label) => {
+        ['\\\\.\\com9', 'COM9 - USB Serial Port', true],
+        ['COM7', 'COM7', false],
+    ])('keep the saved port %s, also while it is unplugged, and ask whether it is a slow one', async (port, label, isSlow) => {
         await showBus({ port });
+        expect(page.text().includes('Latency Timer')).toBe(isSlow);
         expect(field('Serial port').text()).toBe(label);
         expect(saved().port).toBe(port);
     });

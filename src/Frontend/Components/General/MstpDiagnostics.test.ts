@@ -12,7 +12,7 @@ afterEach(() => void vi.useRealTimers());
 const sound = {
     'serial.ISOpen': 1,
     observedSourceMacs: { count: 3, list: [2, 7, 10] },
-    stats: { sentFrames: 5, recvFrames: 90, recvBytes: 720, recvInvalidFrame: 0 },
+    stats: { sentFrames: 5, recvFrames: 90, recvBytes: 720, recvInvalidFrame: 5, recvInvalidFrameLately: 0 },
     runningVariables: { hasToken: 1, SoleMaster: 0, ThisStation: 10 },
 };
 const withStats = (stats: object, more = {}) => ({ ...sound, ...more, stats: { ...sound.stats, ...stats } });
@@ -24,7 +24,7 @@ it.each([
     ['a closed port', { 'serial.ISOpen': 0 }, 'serial-closed'],
     ['a silent bus', withStats({ recvFrames: 0, recvBytes: 0 }), 'no-rx-frames no-rx-bytes'],
     ['a bus without another manager', running({ SoleMaster: 1 }), 'sole-master'],
-    ['broken frames', withStats({ recvInvalidFrame: 2 }), 'invalid-frames'],
+    ['broken frames', withStats({ recvInvalidFrameLately: 2 }), 'invalid-frames'],
     ['a ring that leaves us out', running({ hasToken: 0 }), 'rx-no-token'],
     ['the address 0', running({ ThisStation: 0 }), 'mac-zero'],
     ['one other station', { ...sound, observedSourceMacs: { count: 1, list: [2] } }, 'few-observed-source-macs'],
@@ -37,10 +37,11 @@ it.each([
     expect(MstpAdvisories(status, false).map(({ key }) => key)).toEqual(['mstp-disabled']);
 });
 
-it('names the address that two controllers share', () => {
-    const status = { ...sound, observedSourceMacs: { count: 3, list: [2, 7, 10], shared: [7] } };
-    expect(MstpAdvisories(status, true).map(({ message }) => message)).toEqual([
+it('names the address that two controllers share, and those that keep the token', () => {
+    const observedSourceMacs = { ...sound.observedSourceMacs, shared: [7], keepingToken: [2, 10] };
+    expect(MstpAdvisories({ ...sound, observedSourceMacs }, true).map(({ message }) => message)).toEqual([
         'More than one station seems to answer at the MAC address 7.',
+        expect.stringContaining('after the turn of the MAC address 2, 10,'),
     ]);
 });
 

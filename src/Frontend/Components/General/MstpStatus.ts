@@ -1,4 +1,4 @@
-import { RX_NO_TOKEN } from '../../../Common/Records/Mstp';
+import { NameStations, RX_NO_TOKEN, STATION_TROUBLES } from '../../../Common/Records/Mstp';
 import { Capitalise } from '../../../Common/TextTransforms';
 import { isRecord } from '../../../Common/Unknown';
 import type { Tone } from '../../../PageCommon/Kit';
@@ -29,13 +29,13 @@ function factsOf(status: MstpStatus) {
         recvBytes: Number(stats.recvBytes ?? 0),
         recvFrames: Number(stats.recvFrames ?? 0),
         sentFrames: Number(stats.sentFrames ?? 0),
-        recvInvalidFrame: Number(stats.recvInvalidFrame ?? 0),
+        recvInvalidFrameLately: Number(stats.recvInvalidFrameLately ?? 0),
         SoleMaster: Number(running.SoleMaster ?? 0),
         hasToken: Number(running.hasToken ?? 0),
         ThisStation: Number(running.ThisStation ?? -1),
         observed: Number(observed.count ?? 0),
-        /** Addresses that two stations seem to have. */
         shared: listed(observed.shared),
+        keepingToken: listed(observed.keepingToken),
     };
 }
 
@@ -91,15 +91,19 @@ const rules: readonly Rule[] = [
         title: 'Invalid MS/TP frames detected',
         message: 'The stack is receiving frames that fail validation (CRC/format/length).',
         action: 'Check for noise, grounding/shielding issues, baud mismatch, and improper line termination.',
-        holds: facts => facts.isOpen && facts.recvFrames > 0 && facts.recvInvalidFrame > 0,
+        holds: facts => facts.isOpen && facts.recvFrames > 0 && facts.recvInvalidFrameLately > 0,
     },
     {
         key: 'shared-mac',
         tone: 'warning',
-        title: 'Two stations with one MAC address',
-        message: 'More than one station seems to answer at the MAC address {shared}.',
-        action: 'Give each controller a MAC address of its own. If each has one, check the wiring at this controller.',
+        ...STATION_TROUBLES.shared,
         holds: facts => facts.shared !== '',
+    },
+    {
+        key: 'kept-token',
+        tone: 'warning',
+        ...STATION_TROUBLES.keepingToken,
+        holds: facts => facts.keepingToken !== '',
     },
     {
         key: 'rx-no-token',
@@ -137,7 +141,7 @@ const rules: readonly Rule[] = [
 export function MstpAdvisories(status: MstpStatus, connected: boolean): MstpAdvisory[] {
     if (!connected) return [DISABLED];
     const facts = factsOf(status);
-    const advisory = (rule: Rule) => ({ ...rule, message: rule.message.replace('{shared}', facts.shared) });
+    const advisory = (rule: Rule) => ({ ...rule, message: NameStations(rule.message, facts) });
     return rules.reduce<MstpAdvisory[]>((found, rule) => (rule.holds(facts, found) ? [...found, advisory(rule)] : found), []);
 }
 

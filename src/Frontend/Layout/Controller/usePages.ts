@@ -36,6 +36,7 @@ const GENERAL_PAGES = new Map([
     ['#settings', 'Settings'],
     ['#virtual-devices', 'Virtual devices'],
     ['#push-to-cloud', 'Push to Cloud'],
+    ['#mstp-diagnostics', 'MS/TP diagnostics'],
     ['#changelog', 'Changelog'],
 ]);
 
