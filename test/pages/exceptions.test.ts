@@ -80,14 +80,24 @@ test('two exceptions that are added in quick succession are both there', async (
     expect(exceptions()).toEqual([...before, expect.stringContaining('7e0c18'), expect.stringContaining('7e0c19')]);
 });
 
-test('exceptions are all there at the end, though their device carries each out long after it has accepted it', async () => {
+test.each(
+    [1000, 4000, 8000].flatMap(ms => [
+        ['makes room for it', ms] as const,
+        ['keeps the size to itself and grows by the write', ms] as const,
+    ]),
+)('exceptions are all there at the end, though a device that %s does so %i ms after it has accepted it', async (how, ms) => {
     const { site, played, add, exceptions } = await start();
     const write = played.write.bind(played);
-    played.write = (...given) => void site.after(4000, () => write(...given));
-    const dates = ['2027-01-01', '2027-05-01', '2027-12-25'];
-    for (const date of dates) await add({ date });
-    await add({ date: dates[2] }, 30_000);
-    expect(exceptions()).toHaveLength(1 + dates.length);
+    played.write = (property, octets, place = {}) => {
+        if (how === 'makes room for it') return void site.after(ms, () => write(property, octets, place));
+        if (place.index === 0) throw new Refusal('property', 'write-access-denied');
+        site.after(ms, () => played.set(property, played.elements(property).toSpliced(place.index! - 1, 1, octets)));
+    };
+    await add({ date: '2027-01-01' });
+    await add({ date: '2027-05-01' });
+    await add({ date: '2027-12-25' }, 30_000);
+    const days = ['7f0101', '7f0501', '7f0c19'].map(date => expect.stringContaining(date) as string);
+    expect(exceptions()).toEqual([expect.anything(), ...days]);
 });
 
 test('exceptions are all added, however many a slow device lets wait', async () => {

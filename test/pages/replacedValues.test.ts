@@ -261,11 +261,13 @@ it('what another page has sent in between changes nothing about that', async () 
 });
 
 it('what a write would change again that somebody has put back is asked for again', async () => {
-    const { to, sendAgain, schedules } = await walk('8:21', '6:20');
+    const { to, run, sendAgain, schedules } = await walk('8:21', '6:20');
     expect(await to(2, '8:21')).toEqual(['There now: 6:20', 'Not there now: 8:21']);
     expect(await to(2, '8:21'), 'pressed once more').toHaveLength(2);
     await sendAgain();
     expect(await to(2, '8:22'), 'changed after that').toBeUndefined();
+    // Sooner the device might only not have carried out the write.
+    await run(10_000);
     schedules[1]!.set('weekly-schedule', monday('6:20'));
     expect(await to(2, '8:22')).toHaveLength(2);
 });
@@ -461,6 +463,18 @@ it("what a device has made of the page's value is no change of somebody else's",
     expect(site.asked('writeProperty')).toHaveLength(4);
 });
 
+it('a date that a calendar has accepted, and adds later, is not lost to its whole list', async () => {
+    const { site, played, set, send, sendFrom, holds } = await open('calendar 1', 'date-list', [dayOf(12, 25)]);
+    const hold = played.set.bind(played);
+    played.set = (...given) => void site.after(4000, () => hold(...given));
+    const added = { elementShape: 'calendarEntry', calendarElements: [{ kind: 'date', date: '2026-05-01' }] };
+    await sendFrom('SendAddListElement', { objectType: 6, objectInstance: 1, propertyIdentifier: 23, ...added });
+    set({ entries: [{ kind: 'date', date: '2026-12-24' }] });
+    const card = await send(10_000);
+    expect(holds()).toHaveLength(2);
+    expect(card).toMatchObject({ changes: ['There now: Date, 2026-05-01'] });
+});
+
 it("an edit from what the object's page still shows undoes none that its device has accepted, and carries out later", async () => {
     const { site, played, set, send, sendAnew, holds } = await open('schedule 1', 'weekly-schedule', week(at(8, 21)));
     const write = played.write.bind(played);
@@ -472,14 +486,55 @@ it("an edit from what the object's page still shows undoes none that its device 
     expect(holds()[0]).toContain('12000000');
 });
 
-it('a device that holds a write only a while after it has accepted it is asked about no more than others', async () => {
-    const { played, set, send } = await open('schedule 1', 'weekly-schedule', week(at(8, 21)));
+it.each([1000, 4000, 8000].flatMap(ms => [2500, 5000].map(pause => [ms, pause] as const)))(
+    "a week's changes all arrive, though its device shows each %i ms after it has accepted it, and the next comes after %i ms",
+    async (ms, pause) => {
+        const { site, played, set, send, cards, run, holds } = await open('schedule 1', 'weekly-schedule', monday('8:21'));
+        const write = played.write.bind(played);
+        played.write = (...given) => void site.after(ms, () => write(...given));
+        for (const hours of ['8:21 18:16', '8:21 18:16 20:15', '9:21 18:16', '9:22']) {
+            set({ timeValues: rows(hours) });
+            await send(pause);
+        }
+        await run(20_000);
+        expect(cards().filter(({ outcome }) => outcome !== 'sent')).toEqual([]);
+        const arrived = holds();
+        played.set('weekly-schedule', monday('9:22'));
+        expect(arrived).toEqual(holds());
+    },
+);
+
+it('a gateway that shows a write at once, and the old week again until it has carried it out, loses no change', async () => {
+    const { site, played, set, send, run, cards, holds } = await open('schedule 1', 'weekly-schedule', monday('8:21'));
     const write = played.write.bind(played);
-    played.write = (...given) => void setTimeout(write, 1000, ...given);
-    for (const count of [1, 2, 3]) {
-        set({ timeValues: [row('8:00', '21'), ...Array.from({ length: count }, (_, index) => row(`${index + 9}:00`, '5'))] });
-        expect((await send(5000)).changes).toBeUndefined();
+    played.write = (property, ...given) => {
+        const before = played.elements(property);
+        write(property, ...given);
+        site.after(500, () => played.set(property, before));
+        site.after(4000, () => write(property, ...given));
+    };
+    for (const hours of ['8:21 18:16', '8:21 18:16 20:15', '9:21 18:16', '9:22']) {
+        set({ timeValues: rows(hours) });
+        await send(2500);
     }
+    await run(20_000);
+    expect(cards().filter(({ outcome }) => outcome !== 'sent')).toEqual([]);
+    const arrived = holds();
+    played.set('weekly-schedule', monday('9:22'));
+    expect(arrived).toEqual(holds());
+});
+
+it("somebody else's return to the week before is seen, though the device had shown the change late", async () => {
+    const { site, played, set, send, holds } = await open('schedule 1', 'weekly-schedule', monday('8:21 18:16'));
+    const before = holds();
+    const write = played.write.bind(played);
+    played.write = (...given) => void site.after(4000, () => write(...given));
+    set({ timeValues: rows('8:21') });
+    await send(20_000);
+    played.set('weekly-schedule', monday('8:21 18:16'));
+    set({ timeValues: rows('8:22') });
+    expect((await send()).changes).toEqual(['There now: Monday, 18:00:00.00, Real (4), 16']);
+    expect(holds()).toEqual(before);
 });
 
 it('bits that the page has sent count as known without their "b"', async () => {

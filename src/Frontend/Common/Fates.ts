@@ -110,6 +110,9 @@ export function HearNothing(entry: CommandResultEntry): void {
     Object.assign(entry, { fates, isListening: false });
 }
 
+/** What goes on before it can be sent. */
+export const TellStep = (entry: CommandResultEntry, step: string): void => void Object.assign(entry, { step });
+
 export interface EarlyEnd {
     reason: string;
     /** What has become of it, where that is more than its last word says. */

@@ -5,6 +5,8 @@ import { GLOBAL_BROADCAST_NETWORK } from '../../../Common/RequestEnvelope';
 import { IsPresent } from '../../../Common/taskParameters';
 import type { PropertyElement, TaskParameters } from '../../../Common/Tasks';
 import { isRecord } from '../../../Common/Unknown';
+import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
+import { BACnetEnumerations } from '../../bridge';
 import type { CommandResultEntry } from '../../Components/Commands/Results/CommandResultEntry';
 import {
     GetBACnetCommandDefinition,
@@ -16,6 +18,7 @@ import {
 } from '../Commands';
 import { OctetsLabel } from '../Values/TypedOctets';
 import { FormatDestination, Labelled } from './BasicLabels';
+import { FormatBACnetName } from './BACnetName';
 import { GetFormattedPropertyName, ObjectTypeTitle } from './PropertyNames';
 import { Join, Preview, textOf } from './Words';
 
@@ -75,10 +78,14 @@ export function PropertyText({ objectType, objectInstance, propertyIdentifier, .
 const isRelease = ({ dataType, usePriority }: PropertyElement) =>
     Boolean(usePriority) && Number(dataType ?? -1) === Datatype.Null;
 
+/** A week or the like, which has no short text. */
+const isNested = (value: unknown) =>
+    typeof value === 'object' && Object.values(value ?? {}).some(part => typeof part === 'object');
+
 function valueText(element: PropertyElement): string {
     const { value } = element;
     if (isRelease(element)) return ' released';
-    if (value === undefined) return '';
+    if (value === undefined || isNested(value)) return '';
     if (Number(element.dataType ?? -1) === Datatype.OctetString)
         return ` = ${OctetsLabel(element.propertyIdentifier, textOf(value))}`;
     // A date with its time, or a date alone.
@@ -98,35 +105,44 @@ export function NamesIn(elements: readonly PropertyElement[]): string[] {
     );
 }
 
-const isDate = ({ pattern }: FieldDefinition) => pattern === 'date';
+/** What a device is told to do: one such page has opposites. */
+const ORDERS = ['enableDisable', 'reinitializedStateOfDevice', 'requestOperation', 'operation'];
+const PARTS_OF_DAYS = ['month', 'weekOfMonth', 'dayOfWeek'];
+
+function choiceText({ key, options, enumName }: FieldDefinition, form: CommandForm): string {
+    const value = textOf(form[key]);
+    const chosen = options.find(option => isRecord(option) && textOf(option.value) === value);
+    if (isRecord(chosen)) return textOf(chosen.label);
+    return enumName && value ? FormatBACnetName(BACnetEnumerations.GetNameByValue(Number(value), enumName) || value) : '';
+}
 
 /** The days that a schedule's or a calendar's page was about. */
-function datesOf({ commandName, formParameters: form = {} }: CommandResultEntry): string {
-    const fields = GetFieldDefinitionsForCommand(commandName).filter(({ visibleWhen }) => MatchesVisibleWhen(visibleWhen, form));
-    const rowsOf = (field: FieldDefinition) => (Array.isArray(form[field.key]) ? (form[field.key] as CommandForm[]) : []);
-    const dates = fields.flatMap(field =>
-        isDate(field)
-            ? textOf(form[field.key])
-            : (field.itemFields ?? []).filter(isDate).flatMap(({ key }) => rowsOf(field).map(row => textOf(row[key]))),
-    );
-    return Preview(dates.filter(Boolean));
-}
+const daysOf = (fields: readonly FieldDefinition[], form: CommandForm): string[] =>
+    fields
+        .filter(({ visibleWhen }) => MatchesVisibleWhen(visibleWhen, form))
+        .flatMap(field => {
+            const { key, itemFields, pattern } = field;
+            const value = form[key];
+            if (itemFields) return Array.isArray(value) ? value.filter(isRecord).flatMap(row => daysOf(itemFields, row)) : [];
+            if (key === 'calendarInstance') return ObjectName(OBJECT_TYPE.CALENDAR, value);
+            if (pattern === 'date') return textOf(value);
+            return PARTS_OF_DAYS.includes(key) ? choiceText(field, form) : [];
+        });
 
-/** What a device is told to do: one such page has opposites. */
-const ORDERS = ['enableDisable', 'reinitializedStateOfDevice'];
+type Request = Pick<CommandResultEntry, 'commandName' | 'payload' | 'formParameters'>;
 
-function orderOf({ commandName, formParameters: form = {} }: CommandResultEntry): string {
-    const field = GetFieldDefinitionsForCommand(commandName).find(({ key }) => ORDERS.includes(key));
-    const chosen = field?.options.find(option => isRecord(option) && textOf(option.value) === textOf(form[field.key]));
-    return isRecord(chosen) ? textOf(chosen.label) : '';
-}
-
-/** What a request is about: each of its values, or what its page tells of the order, the object and the days. */
-export function SubjectsOf(entry: CommandResultEntry): string[] {
-    const { properties, ...single } = entry.payload;
+/** What a request is about: each of its values, or what its page tells of the object, the order and the days. */
+export function SubjectsOf(request: Request): string[] {
+    const { commandName, payload, formParameters } = request;
+    const { properties, ...single } = payload;
     if (properties) return properties.map(ElementText);
-    if (!entry.formParameters && IsPresent(single.propertyIdentifier)) return [ElementText(single as unknown as PropertyElement)];
-    return [Join([orderOf(entry), ObjectText(entry), datesOf(entry)])].filter(Boolean);
+    if (!formParameters && IsPresent(single.objectType) && IsPresent(single.propertyIdentifier))
+        return [ElementText(single as unknown as PropertyElement)];
+    const fields = GetFieldDefinitionsForCommand(commandName);
+    const form = { ...payload, ...formParameters };
+    const order = fields.find(({ key }) => ORDERS.includes(key));
+    const days = daysOf(fields, form).filter(Boolean);
+    return [Join([ObjectText(request), order && choiceText(order, form), Preview(days)])].filter(Boolean);
 }
 
 /** What was sent, and to whom. */

@@ -771,7 +771,7 @@ it('keeps a step for the device that its page was opened on, not for whoever has
     const menu = window.getComponent({ name: 'AddToSequence' }).getComponent<typeof KitMenu>({ name: 'KitMenu' });
     (menu.props('items').at(-1) as { run(): void }).run();
     const [{ steps: [step] } = expect.fail()] = host.savedTestSequences as TestSequence[];
-    expect([StepParameters(step!).networkKey, step!.title]).toEqual([DEVICE, 'Reinitialize Device: device 1200']);
+    expect([StepParameters(step!).networkKey, step!.title]).toEqual([DEVICE, 'Reinitialize Device: device 1200, Warm start']);
 });
 
 it('a write that waits for its device is sent once, and told of though the window was left long before', async () => {

@@ -1,55 +1,56 @@
-import type { PacketNode } from '../../../../Common/Packet';
-import { HeldLines, IsSameValue } from './HeldValue';
-import { IsSamePlace, type Replacement } from './ReplaceHeld';
+import type { Task } from '../../../../Common/Tasks';
+import { ElementIdentity, StationOf } from '../../../Common/Values/Elements';
+import { IsSameValue, type Lines } from './HeldValue';
 
 /** Gateways, and controllers with program rounds, acknowledge a write first and carry it out some seconds later. */
 export const CARRIED_OUT_MS = 10_000;
 
-interface Lately {
-    /** From then on the device has had its time. */
-    until: number;
-}
+/** By what is looked at before a change: the value itself or, of an array that is to grow, its size. */
+const placeOf = ({ parameters: { networkKey, properties = [] } }: Task) =>
+    [StationOf(networkKey), ...properties.map(ElementIdentity)].join(' ');
 
 /**
- * What devices have accepted so lately that they may not show it yet. Whoever starts from what one shows meanwhile would undo that: so
- * the next change waits. It is kept beyond the window that has sent it, which its user may open again.
+ * The changes of one place go one after another: whoever started from what a device shows while it may still carry out an earlier one
+ * would undo that. It is kept beyond the window that has sent them, which its user may open again.
  */
 class AcceptedLately {
-    private readonly added = new Map<string, Lately & { place: number }>();
-    private replaced: (Lately & { replacement: Replacement })[] = [];
+    /** The last one of each place that isn't over. */
+    private readonly turns = new Map<string, Promise<void>>();
+    /** The values that each place goes through, the newest last. From `until` on its device has had its time. */
+    private readonly courses = new Map<string, { values: Lines[]; until: number }>();
 
-    /** `place`: of the new element. */
-    NoteAdded(array: string, place: number): void {
-        this.added.set(array, { place, until: Date.now() + CARRIED_OUT_MS });
+    /** `change` answers what stood there before it and what is to stand there now; nothing if it hasn't been accepted. */
+    InTurn(look: Task, change: () => Promise<Lines[] | undefined>): void {
+        const place = placeOf(look);
+        const last = this.turns.get(place);
+        const turn = (last ? last.then(change, change) : change())
+            .then(values => {
+                if (!values) return;
+                const earlier = this.courseOf(place);
+                this.courses.set(place, { values: [...earlier, ...values], until: Date.now() + CARRIED_OUT_MS });
+            })
+            .finally(() => {
+                if (this.turns.get(place) === turn) this.turns.delete(place);
+            });
+        this.turns.set(place, turn);
     }
 
-    /** Whether an array that has so many elements may get more by itself. */
-    MayGrow(array: string, size: number): boolean {
-        const { place = 0, until = 0 } = this.added.get(array) ?? {};
-        return size < place && Date.now() < until;
-    }
-
-    NoteReplaced(replacement: Replacement): void {
-        this.replaced = [
-            ...this.replaced.filter(({ until }) => Date.now() < until),
-            { replacement, until: Date.now() + CARRIED_OUT_MS },
-        ];
-    }
-
-    /** Whether the value that stands there may be the one before. `known`: what the page has sent itself, and so doesn't undo. */
-    MayChange(next: Replacement, value: PacketNode | undefined, known: readonly Replacement[]): boolean {
-        const last = this.replaced.findLast(({ replacement }) => IsSamePlace(replacement, next));
-        if (!last || Date.now() >= last.until || known.includes(last.replacement)) return false;
-        const { commandName, written, taken = written } = last.replacement;
-        const held = HeldLines(commandName, value);
-        // What it held right after it had accepted the write was the one before, or what it has made of this one.
-        return held !== undefined && !IsSameValue(taken, written) && IsSameValue(held, taken);
+    /** Whether the device still shows what a later change has replaced. */
+    MayChange(look: Task, shown: Lines): boolean {
+        const values = this.courseOf(placeOf(look));
+        const at = values.findLastIndex(value => IsSameValue(value, shown));
+        return at >= 0 && at < values.length - 1;
     }
 
     /** On the next network others have the addresses. */
     Clear(): void {
-        this.added.clear();
-        this.replaced = [];
+        this.turns.clear();
+        this.courses.clear();
+    }
+
+    private courseOf(place: string): Lines[] {
+        const { values = [], until = 0 } = this.courses.get(place) ?? {};
+        return Date.now() < until ? values : [];
     }
 }
 

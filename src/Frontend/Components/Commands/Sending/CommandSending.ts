@@ -13,14 +13,14 @@ import {
     type CommandExpectation,
     type CommandForm,
 } from '../../../Common/Commands';
-import { EndEarly, type EarlyEnd } from '../../../Common/Fates';
+import { EndEarly, TellStep, type EarlyEnd } from '../../../Common/Fates';
 import { SubjectsOf } from '../../../Common/Wording/RequestText';
 import { Join } from '../../../Common/Wording/Words';
 import { RecordOutboundRequest } from '../../../stores/ActivityLog';
 import { LocalDeviceInstances, NetworkSession } from '../../../stores/Brindor';
 import { NotificationsInstance } from '../../../stores/Notifications';
 import type { CommandResultEntry, ReplyDetail } from '../Results/CommandResultEntry';
-import { RefreshShownValue } from './RefreshShownValue';
+import { RefreshShownValue, ShownValue } from './RefreshShownValue';
 import type { CommandResultsTracker } from '../Results/useCommandResults';
 import { Accepted } from './AcceptedLately';
 import {
@@ -33,7 +33,7 @@ import {
     SIZE_UNKNOWN,
     STAYS_EMPTY,
 } from './EnlargeArray';
-import { HELD_FIELDS, HeldLines, ValueLines } from './HeldValue';
+import { HELD_FIELDS, HeldLines, IsSameValue, ValueLines, type Lines } from './HeldValue';
 import { HeldReadFor, IsSamePlace, NETWORK_LEFT, ObjectionTo, type Replacement } from './ReplaceHeld';
 import { SEND_LOCK_MS } from './useSendLock';
 
@@ -86,6 +86,7 @@ interface Answer {
     entry?: CommandResultEntry;
 }
 
+const STILL_CHANGING = 'The device is still carrying out the change before.';
 const STOPPED = 'Nothing was written: it was stopped before that.';
 
 const questionIn = (parameters: TaskParameters) => JSON.stringify({ ...parameters, _meta: undefined });
@@ -95,8 +96,7 @@ const valueIn = (reply: ReplyDetail | undefined) => reply && PropertyResultsOf(r
 /** A press that comes sooner was on its way before its user could see the answer. */
 const isSeen = (reply: ReplyDetail | undefined) => !!reply && Date.now() - Date.parse(reply.receivedAt) > SEND_LOCK_MS;
 
-/** The last place that is being added to each array: its size may not tell of it yet. */
-const growing = new Map<string, number>();
+const LIST_CHANGE = /:Send(Add|Remove)ListElement$/;
 
 /** From one look at a device that may still be about to change to the next. */
 const NEXT_LOOK_MS = 1000;
@@ -150,11 +150,22 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         return answer;
     }
 
-    /** Asks again for as long as the device may not show yet what it has accepted. */
-    async function askOnceShown(commandName: string, task: Task, mayChange: (reply: ReplyDetail) => boolean): Promise<Answer> {
+    /** The card of a request that was neither stopped nor replaced by a correction. */
+    const wantedCard = ({ requestId }: Sent) => (dropped.has(requestId) ? undefined : tracker.FindEntry(requestId));
+
+    /** Looks again while the device may still be about to carry out an earlier change, and this one is wanted. */
+    async function lookBefore(
+        commandName: string,
+        look: Task,
+        linesOf: (reply: ReplyDetail) => Lines | undefined,
+        sent: Sent,
+    ): Promise<Answer & { shown?: Lines }> {
         for (;;) {
-            const answer = await ask(commandName, task);
-            if (!answer.reply || !mayChange(answer.reply)) return answer;
+            const answer = await ask(commandName, look);
+            const shown = answer.reply && linesOf(answer.reply);
+            const waiting = wantedCard(sent);
+            if (!shown || !waiting || !Accepted.MayChange(look, shown)) return { ...answer, shown };
+            TellStep(waiting, STILL_CHANGING);
             if (answer.entry) tracker.DropEntry(answer.entry);
             await new Promise(resolve => setTimeout(resolve, NEXT_LOOK_MS));
         }
@@ -205,83 +216,110 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         });
     }
 
-    async function addElement(commandName: string, task: Task, sent: Sent): Promise<void> {
-        const { networkKey, objectType, objectInstance } = task.parameters;
-        const array = [networkKey, objectType, objectInstance].join('|');
-        const mayGrow = (size: ReplyDetail) => Accepted.MayGrow(array, (IndexBehind(size) ?? Infinity) - 1);
-        const readSize = async () => (await askOnceShown(commandName, SizeReadFor(task.parameters), mayGrow)).reply;
-
-        const size = await readSize();
-        if (dropped.has(sent.requestId)) return end(commandName, task, sent, STOPPED);
+    /** Answers the size before and after it, as `Accepted` keeps them. */
+    async function addElement(commandName: string, task: Task, sent: Sent, look: Task): Promise<Lines[] | undefined> {
+        const sizeIn = (reply: ReplyDetail) => [String(IndexBehind(reply))];
+        const { reply: size } = await lookBefore(commandName, look, sizeIn, sent);
+        if (!wantedCard(sent)) return void end(commandName, task, sent, STOPPED);
         // From here on it is brought to its end: the room that is made for it must not stay empty.
-        const indexBehind = size && IndexBehind(size);
-        if (indexBehind === undefined) return giveUp(commandName, task, sent, { reason: size ? SIZE_UNKNOWN : SIZE_UNANSWERED });
-        const propertyArrayIndex = Math.max(indexBehind, (growing.get(array) ?? 0) + 1);
-        growing.set(array, propertyArrayIndex);
+        const propertyArrayIndex = size && IndexBehind(size);
+        if (propertyArrayIndex === undefined)
+            return void giveUp(commandName, task, sent, { reason: size ? SIZE_UNKNOWN : SIZE_UNANSWERED });
+        const sizes = [[String(propertyArrayIndex)], [String(propertyArrayIndex + 1)]];
         const write = { ...task, parameters: { ...task.parameters, propertyArrayIndex } };
         const { reply, entry } = await ask(commandName, EnlargingFor(write.parameters));
-        if (growing.get(array) === propertyArrayIndex) growing.delete(array);
-        if (reply && !reply.explanation) Accepted.NoteAdded(array, propertyArrayIndex);
         if (!reply) {
-            const sizeNow = await readSize();
+            const { reply: sizeNow } = await ask(commandName, look);
             if (!sizeNow || IndexBehind(sizeNow) !== propertyArrayIndex + 1) {
-                return giveUp(commandName, task, sent, { reason: MAY_BE_ENLARGED, state: 'partlyWritten' });
+                giveUp(commandName, task, sent, { reason: MAY_BE_ENLARGED, state: 'partlyWritten' });
+                return sizes;
             }
         }
         if (reply?.explanation && entry) tracker.DropEntry(entry);
         const written = await ask(commandName, write, { ...sent, form: { ...sent.form, propertyArrayIndex } });
-        if (!written.entry || reply?.explanation) return;
+        // Some keep the size to themselves, and grow by this write.
+        if (reply?.explanation) return written.reply?.explanation ? undefined : sizes;
+        if (!written.entry) return sizes;
         if (written.reply?.explanation) EndEarly(written.entry, { reason: STAYS_EMPTY, state: 'partlyWritten' });
         else if (!written.reply) EndEarly(written.entry, { reason: Join([written.entry.reason, MAY_STAY_EMPTY], ' ') });
+        return sizes;
     }
 
+    const cardOf = ({ requestId }: Replacement) => tracker.FindEntry(requestId);
+
     /** `isUnseen`: its user has agreed to replace what the device doesn't tell. */
-    async function replace(replacement: Replacement, isUnseen = false): Promise<void> {
-        const { commandName, task, form } = replacement;
-        const cardOf = ({ requestId }: Replacement) => tracker.FindEntry(requestId);
+    function replace(replacement: Replacement, isUnseen = false): void {
+        const { commandName, task } = replacement;
         // It takes the place of one that still waits for its look, and that would undo it.
         const waiting = replacements.find(
             other => IsSamePlace(other, replacement) && cardOf(other)?.fates[0]?.state === 'preparing',
         );
         if (waiting) tracker.DropEntry(cardOf(waiting)!);
-        if (isUnseen) return write(replacement);
         announce(commandName, task, replacement);
-        const mayChange = (now: ReplyDetail) => Accepted.MayChange(replacement, valueIn(now), replacements);
-        const { reply, entry } = await askOnceShown(commandName, HeldReadFor(task.parameters), mayChange);
+        const look = HeldReadFor(task.parameters);
+        Accepted.InTurn(look, async () => {
+            if (!cardOf(replacement)) return undefined;
+            return isUnseen ? write(replacement, look) : writeUnlessMore(replacement, look);
+        });
+    }
+
+    async function writeUnlessMore(replacement: Replacement, look: Task): Promise<Lines[] | undefined> {
+        const { commandName, task, form } = replacement;
+        const linesIn = (reply: ReplyDetail) => HeldLines(commandName, valueIn(reply));
+        const { reply, entry, shown } = await lookBefore(commandName, look, linesIn, replacement);
         const held = valueIn(reply);
         if (held && entry) tracker.DropEntry(entry);
-        if (!cardOf(replacement)) return;
+        if (!cardOf(replacement)) return undefined;
         if (task.parameters._meta?.sessionId !== NetworkSession.value)
-            return giveUp(commandName, task, replacement, { reason: NETWORK_LEFT });
+            return void giveUp(commandName, task, replacement, { reason: NETWORK_LEFT });
         const earlier = replacements.slice(replacements.indexOf(replacement) + 1);
         const ofThisPage = earlier.filter(other => other.commandName === commandName);
         const objection = ObjectionTo(replacement, held, ofThisPage);
-        if (!objection) return write(replacement);
+        if (!objection) return write(replacement, look, shown);
         const silence = held ? '' : reply?.explanation || entry?.reason;
         const { reason, seen } = objection;
         giveUp(commandName, task, replacement, { reason, changes: silence ? [silence] : objection.changes }, silence);
         replacement.seen = seen;
         // The next "Edit" starts from what the object's page shows.
         if (held) RefreshShownValue({ payload: task.parameters, formParameters: form });
+        return undefined;
     }
 
-    async function write(replacement: Replacement): Promise<void> {
+    /** `before`: what the device showed before it. */
+    async function write(replacement: Replacement, look: Task, before?: Lines): Promise<Lines[] | undefined> {
         const { commandName, requestId, task, written } = replacement;
         DispatchTaskToBroker(commandName, task, replacement);
         const { reply } = await answerTo(tracker.FindEntry(requestId));
-        if (!reply || reply.explanation) return;
+        if (!reply || reply.explanation) return undefined;
         Object.assign(replacement, { taken: written, seen: undefined });
-        Accepted.NoteReplaced(replacement);
-        const read = await ask(commandName, HeldReadFor(task.parameters));
+        const read = await ask(commandName, look);
         if (read.entry) tracker.DropEntry(read.entry);
-        replacement.taken = HeldLines(commandName, valueIn(read.reply)) ?? written;
+        const now = HeldLines(commandName, valueIn(read.reply));
+        // One that still shows what it did has made nothing of it yet.
+        if (now && !(before && IsSameValue(now, before))) replacement.taken = now;
+        return before ? [before, written] : [written];
+    }
+
+    /** A Calendar's dates are also written as a whole. */
+    function noteListChange({ parameters }: Task, { requestId, form }: Sent): void {
+        const entry = tracker.FindEntry(requestId);
+        const before = HeldLines('SendWriteDateList', ShownValue({ payload: parameters, formParameters: form }));
+        Accepted.InTurn(HeldReadFor(parameters), async () => {
+            const { reply } = await answerTo(entry);
+            return before && reply && !reply.explanation ? [before, []] : undefined;
+        });
     }
 
     function send(commandName: string, task: Task, sent: Sent): void {
-        if (!sent.form?.enlargeArray) return DispatchTaskToBroker(commandName, task, sent);
+        if (!sent.form?.enlargeArray) {
+            DispatchTaskToBroker(commandName, task, sent);
+            if (LIST_CHANGE.test(task.action)) noteListChange(task, sent);
+            return;
+        }
         const forHere = marked(task);
         announce(commandName, task, sent);
-        check(commandName, forHere, sent, () => void addElement(commandName, forHere, sent));
+        const look = SizeReadFor(forHere.parameters);
+        check(commandName, forHere, sent, () => Accepted.InTurn(look, () => addElement(commandName, forHere, sent, look)));
     }
 
     function SendForm(commandName: string, form: CommandForm): void {
@@ -303,7 +341,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const filledWith = isRecord(filledFrom) ? ValueLines(commandName, filledFrom) : undefined;
         const written = ValueLines(commandName, copy);
         replacements.unshift({ ...sent, commandName, task: marked(task), written, filledWith });
-        void replace(replacements[0]!);
+        replace(replacements[0]!);
     }
 
     /** Of one press, however many requests it takes. */
@@ -341,7 +379,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const again = { ...before, ...newlySent(before.form), taken: undefined };
         // The page may hold something else by now: this counts as sent when the first was.
         replacements.splice(at, 0, again);
-        void replace(again, changes && !before.seen);
+        replace(again, changes && !before.seen);
     }
 
     return { SendForm, SendTasks, SendAgainEntry, SendTestStep, Drop };

@@ -34,6 +34,9 @@ import { GetFieldOptions } from '../Form/FieldPresentation';
 
 type Held = PacketNode | undefined;
 
+/** A value as text: a line for each field and for each row of a list. Their order doesn't count. */
+export type Lines = readonly string[];
+
 function hostNPortParameters(value: Held): CommandForm {
     const [address, host] = [Member(value, 'HostNPort'), Member(value, 'HostNPort', 'Host')];
     const hostKind = Member(host, 'None') ? 'none' : Member(host, 'Name') ? 'name' : 'ipAddress';
@@ -169,7 +172,7 @@ function linesOf(field: FieldDefinition, form: CommandForm): string[] {
     );
 }
 
-/** The value that the form stands for: a line for each field and for each row of a list. Their order doesn't count. */
+/** The value that the form stands for. */
 export function ValueLines(commandName: string, form: CommandForm): string[] {
     const fields = GetParameterSectionsForCommand(commandName).at(-1)?.fields ?? [];
     return fields.filter(isVisible(form)).flatMap(field => linesOf(field, form));
@@ -182,7 +185,7 @@ export function HeldLines(commandName: string, value: Held): string[] | undefine
 }
 
 /** The lines that the others lack, each as often as it is missing. */
-export function Without(lines: readonly string[], others: readonly string[]): string[] {
+export function Without(lines: Lines, others: Lines): string[] {
     const left = [...others];
     return lines.filter(line => {
         const at = left.indexOf(line);
@@ -192,18 +195,17 @@ export function Without(lines: readonly string[], others: readonly string[]): st
 }
 
 /** Whether both are the same value. */
-export const IsSameValue = (one: readonly string[], other: readonly string[]): boolean =>
-    one.length === other.length && Without(one, other).length === 0;
+export const IsSameValue = (one: Lines, other: Lines): boolean => one.length === other.length && Without(one, other).length === 0;
 
-/** What a device has made of a write counts as what was written: it may round, complete or drop a part of it, or hold it only later. */
-export function AsWritten(held: readonly string[], written: readonly string[], taken: readonly string[]): readonly string[] {
+/** What a device has made of a write counts as what was written: it may round, complete or drop a part of it. */
+export function AsWritten(held: Lines, written: Lines, taken: Lines): Lines {
     const gone = Without(taken, held);
     const isRemade = Without(gone, written).length > 0;
     return isRemade ? held : [...Without(written, gone), ...Without(held, [...taken, ...written])];
 }
 
 /** What the form would change of the held value beyond what has been changed `before` it became the form. */
-export const ChangesBeyond = (before: readonly string[], form: readonly string[], held: readonly string[]): string[] => [
+export const ChangesBeyond = (before: Lines, form: Lines, held: Lines): string[] => [
     ...Without(Without(held, form), Without(before, form)).map(line => `There now: ${line}`),
     ...Without(Without(form, held), Without(form, before)).map(line => `Not there now: ${line}`),
 ];

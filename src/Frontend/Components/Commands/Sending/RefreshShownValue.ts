@@ -1,14 +1,24 @@
+import type { PacketNode } from '../../../../Common/Packet';
 import { CleanupReadParametersFromContext, SendReadProperty } from '../../../BACnetActions/Senders';
 import { GetObjectProperties } from '../../../stores/PropertyMap';
 import { BuildNetworkKey } from '../Pages/PageDestination';
 import type { CommandResultEntry } from '../Results/CommandResultEntry';
 
-/**
- * Of a property that an object's page holds, and that somebody else has changed. The next "Edit" starts from what that page shows:
- * from the old value it would undo that change.
- */
-export function RefreshShownValue({ payload, formParameters }: Pick<CommandResultEntry, 'payload' | 'formParameters'>): void {
-    const path = BuildNetworkKey(formParameters ?? payload, Number(payload.objectType), Number(payload.objectInstance));
-    const index = Number(payload.propertyIdentifier);
+type Change = Pick<CommandResultEntry, 'payload' | 'formParameters'>;
+
+const placeOf = ({ payload, formParameters }: Change) => ({
+    path: BuildNetworkKey(formParameters ?? payload, Number(payload.objectType), Number(payload.objectInstance)),
+    index: Number(payload.propertyIdentifier),
+});
+
+/** What the object's page shows of the property that a change is for: from there the next "Edit" starts. */
+export function ShownValue(change: Change): PacketNode | undefined {
+    const { path, index } = placeOf(change);
+    return (path && GetObjectProperties(path)?.[index]?.PropertyValue) || undefined;
+}
+
+/** Of a property that somebody else has changed: from the old value the next "Edit" would undo that. */
+export function RefreshShownValue(change: Change): void {
+    const { path, index } = placeOf(change);
     if (path && GetObjectProperties(path)?.[index]) SendReadProperty(CleanupReadParametersFromContext({ path, index }));
 }

@@ -3,7 +3,7 @@ import type { Task, TaskParameters } from '../../../../Common/Tasks';
 import type { CommandForm } from '../../../Common/Commands';
 import { IsSameStation } from '../../../Common/Values/Elements';
 import type { CommandResultEntry } from '../Results/CommandResultEntry';
-import { AsWritten, ChangesBeyond, HeldLines, IsSameValue, IsUnset } from './HeldValue';
+import { AsWritten, ChangesBeyond, HeldLines, IsSameValue, IsUnset, type Lines } from './HeldValue';
 
 /**
  * A page that replaces a whole value changes on the device only what its user has just changed on the page. So what stands at its target
@@ -43,8 +43,6 @@ export const IsHeldRead = ({ payload }: { payload: Partial<TaskParameters> }): b
 
 export const IsSameTarget = (one: TaskParameters, other: TaskParameters): boolean =>
     IsSameStation(one.networkKey, other.networkKey) && JSON.stringify(elementOf(one)) === JSON.stringify(elementOf(other));
-
-type Lines = readonly string[];
 
 /** One send of such a page. */
 export interface Replacement {

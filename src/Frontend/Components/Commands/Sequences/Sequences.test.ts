@@ -6,16 +6,17 @@ import { FakeBridge } from '../../../bridge/testing';
 import {
     BuildDefaultParametersForCommand,
     EvaluateExpectation,
+    GetBACnetCommandDefinition,
     NegativeVariants,
     ParseSequenceFile,
     RunReport,
     SequenceToFile,
     StepParameters,
 } from '../../../Common/Commands';
-import type { CommandExpectation, JudgedEntry, TestSequence, TestStep } from '../../../Common/Commands';
+import type { CommandExpectation, CommandForm, JudgedEntry, TestSequence, TestStep } from '../../../Common/Commands';
 import { LossesNow } from '../../../stores/DialogState';
 import { DeviceOf } from './DeviceCheck';
-import { StepLines, StepTitle } from './StepLines';
+import { FullTitle, StepLines, StepTitle } from './StepLines';
 import { useTestSequences, type TestSequences } from './useTestSequences';
 import { ProvideTestSequences } from './WindowSequences';
 
@@ -295,10 +296,55 @@ it.each<[string, TestStep['payload'], string[], title: string]>([
         ['Get Alarm Summary to 0A2F14010001 at hub'],
         'Get Alarm Summary: 0A2F14010001 at hub',
     ],
+    // As earlier versions have saved it, and others write it: without its form.
+    [
+        'SendDeviceCommunicationControl',
+        { networkKey: read.payload.networkKey, enableDisable: 0, password: 'hunter2' },
+        ['Device Communication Control to device 12 at 10.0.0.5:47808', 'Enable'],
+        'Device Communication Control: device 12, Enable',
+    ],
+    [
+        'SendWriteDateList',
+        {
+            networkKey: read.payload.networkKey,
+            ...{ objectType: 6, objectInstance: 1, propertyIdentifier: 23, value: [{ date: '2027-12-24' }] },
+        },
+        [
+            'Write Calendar Dates to device 12 at 10.0.0.5:47808',
+            'Calendar 1, Date List',
+            expect.stringContaining('replaces') as string,
+        ],
+        'Write Calendar Dates: device 12, Calendar 1, Date List',
+    ],
 ])('says who gets %s with %j, whatever its title, and names a new step after that', (commandName, payload, lines, title) => {
     FakeBridge();
     const step = { ...read, commandName, payload };
     expect([StepLines(step), StepTitle(step)]).toEqual([lines, title]);
+});
+
+it.each<[string, CommandForm, string, string]>([
+    ['SendReinitializeDevice', { reinitializedStateOfDevice: '1', password: 'hunter2' }, '', ', Warm start'],
+    [
+        'SendLifeSafetyOperation',
+        { requestOperation: 4, useObjectIdentifier: true, objectType: 21, objectInstance: 3 },
+        ', Life Safety Point 3',
+        ', Reset',
+    ],
+    ['SendWriteExceptionSchedule', { periodKind: 'date', date: '2027-12-24' }, ', Schedule 1', ', 2027-12-24'],
+    [
+        'SendWriteExceptionSchedule',
+        { periodKind: 'weekNDay', weekOfMonth: 1, dayOfWeek: 5 },
+        ', Schedule 1',
+        ', Any month, Days 1-7, Friday',
+    ],
+    ['SendWriteExceptionSchedule', { periodKind: 'calendarReference', calendarInstance: 7 }, ', Schedule 1', ', Calendar 7'],
+])('a step of %s says what is done by %j, also one that an earlier version has named', (commandName, given, before, end) => {
+    FakeBridge();
+    const destination = { networkType: 'IP', connectionString: '10.0.0.5:47808', destinationDevice: '/IP/10.0.0.5:47808/0//12' };
+    const formParameters = BuildDefaultParametersForCommand(commandName, { objectInstance: 1, ...destination, ...given });
+    const name = `${GetBACnetCommandDefinition(commandName)!.title}: device 12${before}`;
+    const titles = [name, 'The second'].map(title => FullTitle({ ...read, commandName, formParameters, title }));
+    expect(titles).toEqual([name + end, 'The second']);
 });
 
 it('does not say of a step that adds an exception that it replaces one', () => {

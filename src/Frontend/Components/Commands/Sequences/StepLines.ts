@@ -1,10 +1,10 @@
 import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import type { TaskParameters } from '../../../../Common/Tasks';
 import { GetBACnetCommandDefinition, IsSentWrongPassword, StepParameters, type TestStep } from '../../../Common/Commands';
-import { Join } from '../../../Common/Wording/Words';
-import { DestinationText, ElementText, NetworkText, ObjectText } from '../../../Common/Wording/RequestText';
+import { DestinationText, NetworkText, SubjectsOf } from '../../../Common/Wording/RequestText';
+import { Join, Preview } from '../../../Common/Wording/Words';
 
-const MAX_ROWS_SHOWN = 10;
+const MAX_SUBJECTS_SHOWN = 10;
 const MAX_TITLE_LENGTH = 160;
 
 function partsOf(step: Omit<TestStep, 'title'>) {
@@ -19,28 +19,32 @@ function partsOf(step: Omit<TestStep, 'title'>) {
         title: page?.title ?? step.commandName,
         destination: isForAll ? everyone : DestinationText(parameters),
         instance: !isForAll && networkKeyDecoder.GetDeviceInstance(parameters.networkKey),
-        rows: parameters.properties ?? [],
+        subjects: SubjectsOf({ ...step, payload: parameters }),
     };
 }
 
 /** What the card of its request says: a sequence often has many steps of one page. */
 export function StepTitle(step: Omit<TestStep, 'title'>): string {
-    const { title, destination, instance, rows } = partsOf(step);
+    const { title, destination, instance, subjects } = partsOf(step);
     const device = instance === false ? destination.replace(/^to /, '') : `device ${instance}`;
-    const [first, ...others] = rows;
-    const element = first && ElementText(first) + (others.length > 0 ? ` and ${others.length} more` : '');
-    const text = `${title}: ${Join([device, element ?? ObjectText(step)])}`;
+    const text = `${title}: ${Join([device, Preview(subjects, 1)])}`;
     // The value of a write may be long, and stands below the title anyway.
     return text.length > MAX_TITLE_LENGTH ? `${text.slice(0, MAX_TITLE_LENGTH)}…` : text;
 }
 
+/** Earlier versions left the end away, by which opposites are told apart. */
+export function FullTitle(step: TestStep): string {
+    const full = StepTitle(step);
+    return full.startsWith(`${step.title}, `) ? full : step.title;
+}
+
 /** A title is anybody's text; this is what really goes out, where, and what its page would warn of. */
 export function StepLines(step: TestStep): string[] {
-    const { page, parameters, title, destination, rows } = partsOf(step);
+    const { page, parameters, title, destination, subjects } = partsOf(step);
     return [
         `${title} ${destination}`,
-        ...rows.slice(0, MAX_ROWS_SHOWN).map(ElementText),
-        rows.length > MAX_ROWS_SHOWN ? `and ${rows.length - MAX_ROWS_SHOWN} more` : '',
+        ...subjects.slice(0, MAX_SUBJECTS_SHOWN),
+        subjects.length > MAX_SUBJECTS_SHOWN ? `and ${subjects.length - MAX_SUBJECTS_SHOWN} more` : '',
         typeof page?.sendWarning === 'function'
             ? page.sendWarning({ ...step.formParameters, ...parameters })
             : (page?.sendWarning ?? ''),
