@@ -853,9 +853,12 @@ test('a scan for devices goes by those that answer now, not by those in the tree
     expect(await window.scan({ devicesObjectsAndProperties: false })).toMatchObject({ type: 'warning' });
 });
 
-test('a scan names a device from which an object was deleted', async () => {
+test('a scan names a device from which an object was deleted, not one that was asked for what the tree never had', async () => {
     const window = await StartMainData(Campus({ devices: 2, objects: 2 }));
-    await window.scan();
+    const scanning = window.scan();
+    const properties = [{ objectType: 2, objectInstance: 99, propertyIdentifier: PROPERTY.OBJECT_NAME }];
+    SendReadProperty({ networkKey: window.client.keyOf(100_000), properties });
+    expect(await scanning).toMatchObject({ type: 'success' });
     window.client.site.device(100_000).remove('analog-input 2');
     const heading = 'Scan finished: 1 device without an object that the tree still shows';
     expect(await window.scan()).toMatchObject({ type: 'warning', heading, message: expect.stringContaining('100000') });

@@ -58,7 +58,7 @@ export function ProcessObjectList(
         entry[PROPERTY.OBJECT_LIST] = {
             PropertyIdentifier,
             ObjectIdentifier,
-            PropertyValue: { ObjectIdentifier: places, _size: size },
+            PropertyValue: { ObjectIdentifier: places, _size: size, lastUpdated: value.lastUpdated },
         };
     } else {
         const element = Member(value, 'ObjectIdentifier');

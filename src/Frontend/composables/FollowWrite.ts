@@ -28,7 +28,8 @@ export function SendFollowedWrite(parameters: TaskParameters, reference: string)
             if (result.ok) Toasts.Show({ key: requestId, request, isFailure: false });
         });
         useChannel(MessageChannels, EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, message => {
-            if (message.requestId === requestId && message.direction === 'inbound') TakeReply(request, DescribeReply(message));
+            if (message.requestId === requestId && message.direction === 'inbound')
+                TakeReply(request, DescribeReply(message, parameters));
         });
         useChangeToasts(() => [request]);
     });

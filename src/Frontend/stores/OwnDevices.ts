@@ -41,6 +41,14 @@ export const useOwnDevicesStore = defineStore('ownDevices', () => {
             ? macs.has(String(Number.parseInt(address, 16)))
             : addresses.has(OctetsToIpAddress(address.replace(/....$/, '')));
 
+    /** Whether what is sent to a MAC address, in hex, may come here: our own, or that of everybody on some network. */
+    function MayComeHere(mac: string): boolean {
+        const host = OctetsToIpAddress(mac.slice(0, 8));
+        const broadcasts = Object.values(globalSettings.networks.interfaces).map(({ broadcastIpAddress }) => broadcastIpAddress);
+        const isBroadcast = /^(FF)*$/i.test(mac) || (mac.length === 12 && (host.endsWith('.255') || broadcasts.includes(host)));
+        return isBroadcast || isOurStation(mac) || addresses.has(mac.toUpperCase());
+    }
+
     function HostedKindOf(networkKey: string): 'own' | 'routed' | 'virtual' | undefined {
         const { physicalLayer, deviceInstance, destinationNetwork, destinationAddress } =
             NetworkKeyDecoder.GetNetworkObject(networkKey);
@@ -62,5 +70,5 @@ export const useOwnDevicesStore = defineStore('ownDevices', () => {
         if (mstp?.enabled) macs.add(String(mstp.MSTPAddress));
     }
 
-    return { IsAtThisComputer, HostedKindOf, NoteConnect };
+    return { IsAtThisComputer, MayComeHere, HostedKindOf, NoteConnect };
 });

@@ -7,6 +7,7 @@ import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { objectProperties } from '../../../Enumerations/Lookup';
 import { NetworkKeyDecoder } from '../../bridge';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
+import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { GivenProperties } from '../../stores/GivenProperties';
 import type { PropertyMap } from '../../stores/PropertyMap';
 import { UNKNOWN_OBJECT, UNKNOWN_PROPERTY } from '../DeviceHealthPoller';
@@ -35,7 +36,7 @@ export class Answers {
     /** And of those that have a Property_List but refused it: what the standard doesn't name was never asked for. */
     private readonly unlisted = new Set<string>();
 
-    /** Answers whether the device has said that it doesn't know an object, in an Error or inside an answer. */
+    /** Answers whether the device has said that it doesn't know an object of the tree, in an Error or inside an answer. */
     Take({ networkKey, properties = [] }: TaskParameters, { BACnetPacket }: BACnetJSONPacket): boolean {
         const deviceKey = DeviceNetworkKey(networkKey);
         const results = BACnetPacket.ComplexAckPDU
@@ -62,7 +63,8 @@ export class Answers {
                 known.map(({ property }) => property),
             );
         }
-        return results.some(({ error }) => isUnknownObject(error));
+        const shown = deviceTree.GetDeviceObjects(deviceKey);
+        return results.some(({ object, error }) => isUnknownObject(error) && shown?.[`${object.type}/${object.instance}`]);
     }
 
     /**

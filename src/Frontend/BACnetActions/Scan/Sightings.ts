@@ -1,8 +1,7 @@
-import { ListOf } from '../../../Common/Packet';
-import type { PropertyNode } from '../../../Common/Records/Properties';
 import type { TaskParameters } from '../../../Common/Tasks';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { NetworkKeyDecoder } from '../../bridge';
+import { HasGaps } from '../../Common/Values/ObjectLists';
 import type { ScanOutcome } from '../../Common/Wording/ScanNotifications';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { IsFromBefore } from '../../stores/FromBefore';
@@ -27,12 +26,6 @@ type Seen = ReadonlySet<Sighting>;
 const nameOf = (read: TaskParameters): string => JSON.stringify({ ...read, _meta: undefined });
 
 const hasReplied = (seen: Seen): boolean => seen.has('answered') || seen.has('refused');
-
-/** Of an Object_List that was read by index: whether it lacks entries that the device says it has. */
-function hasGaps(list: PropertyNode | undefined): boolean {
-    const size = Number(list?.PropertyValue?._size);
-    return size > ListOf(list?.PropertyValue, 'ObjectIdentifier').filter(Boolean).length;
-}
 
 /** What one scan has seen of each device, and what that adds up to. */
 export class Sightings {
@@ -69,7 +62,7 @@ export class Sightings {
 
     Summary(properties: PropertyMap) {
         const isCutShort = (seen: Seen, key: string) =>
-            seen.has('read') && hasReplied(seen) && hasGaps(properties.Peek(key)?.[PROPERTY.OBJECT_LIST]);
+            seen.has('read') && hasReplied(seen) && HasGaps(properties.Peek(key)?.[PROPERTY.OBJECT_LIST]);
         const isIncomplete = (seen: Seen) =>
             seen.has('timedOut') ? hasReplied(seen) : seen.has('leftOut') && seen.has('answered');
         const isFromBefore = (key: string) => IsFromBefore(deviceTree.GetDevice(key));

@@ -60,10 +60,15 @@ function FirstReferencedObjectType(node: unknown, depth: number): number | undef
     return type;
 }
 
-/** The object type whose Present_Value names this object's bare enumerated values: for a Schedule, that of what it writes. */
-export function GetPresentValueObjectType(properties: Readonly<PropertyEntry> | null | undefined): number | null {
-    const type = NumberOf(properties?.[PROPERTY.OBJECT_TYPE]?.PropertyValue, 'ObjectType');
-    if (type !== OBJECT_TYPE.SCHEDULE) return type ?? null;
+/**
+ * The object type whose Present_Value names this object's bare enumerated values: for a Schedule, that of what it writes. `type` is the
+ * object's own: one that was read property by property doesn't tell it.
+ */
+export function GetPresentValueObjectType(
+    properties: Readonly<PropertyEntry> | null | undefined,
+    type: number | null = NumberOf(properties?.[PROPERTY.OBJECT_TYPE]?.PropertyValue, 'ObjectType') ?? null,
+): number | null {
+    if (type !== OBJECT_TYPE.SCHEDULE) return type;
     return FirstReferencedObjectType(properties?.[PROPERTY.LIST_OF_OBJECT_PROPERTY_REFERENCES]?.PropertyValue, 0) ?? null;
 }
 

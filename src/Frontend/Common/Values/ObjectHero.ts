@@ -126,9 +126,16 @@ export function GetHeroPrimary(objectType: number | null, properties: ObjectProp
     );
 }
 
-const IS_GOOD: Record<string, (leaf: PacketNode | undefined) => boolean> = {
+/** "Normal" is good news only where the object looks for alarms; undefined where it doesn't. */
+export function IsStateGood(eventState: PacketNode | undefined, properties: ObjectProperties): boolean | undefined {
+    const isTrue = (name: string) => BooleanOf(FirstLeaf(GetPropertyByName(properties, name)));
+    const isBlind = isTrue('event-detection-enable') === false || isTrue('event-algorithm-inhibit') === true;
+    return NumberOf(eventState) === 0 ? !isBlind || undefined : false;
+}
+
+const IS_GOOD: Record<string, (leaf: PacketNode | undefined, properties: ObjectProperties) => boolean | undefined> = {
     'out-of-service': leaf => BooleanOf(leaf) === false,
-    'event-state': leaf => NumberOf(leaf) === 0,
+    'event-state': IsStateGood,
     reliability: leaf => NumberOf(leaf) === 0,
     'status-flags': leaf => BitsOf(leaf)?.includes(true) === false,
 };
@@ -137,7 +144,8 @@ export interface KeyValue {
     label: string;
     property: PropertyNode;
     text: string;
-    isGood: boolean;
+    /** Undefined where the value says neither. */
+    isGood: boolean | undefined;
 }
 
 function keyText(property: PropertyNode): string {
@@ -151,5 +159,10 @@ export const GetHeroKeyProperties = (properties: ObjectProperties, hero: Hero): 
     Object.entries(IS_GOOD).flatMap(([name, IsHeroValueGood]) => {
         const property = findHeld(properties, name);
         if (!property || property === hero.property) return [];
-        return { label: StartCase(name), property, text: keyText(property), isGood: IsHeroValueGood(FirstLeaf(property)) };
+        return {
+            label: StartCase(name),
+            property,
+            text: keyText(property),
+            isGood: IsHeroValueGood(FirstLeaf(property), properties),
+        };
     });

@@ -19,6 +19,7 @@ export const defaultPropertyRenderTypes: {
     BACnetObjectType: Readonly<Partial<Record<string, Rows>>>;
 } = {
     BACnetPropertyIdentifier: {
+        17: { renderType: 'NotificationClass' },
         23: { renderType: 'DateList' },
         30: bindings,
         38: { renderType: 'SpecialEvent', whole: true },

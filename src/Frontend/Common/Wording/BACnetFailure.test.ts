@@ -59,6 +59,14 @@ test('the details of a complex error, as they are copied', () => {
     expect(lines.at(-1)).toBe('| Analog Output (1) | 3 | Present Value (85) | N/A | Character String (7) | <b>\\| | 8 |');
 });
 
+test('a refused write at the priority that devices keep for themselves says so, and no other', () => {
+    const toldAt = (priority: number) => {
+        const notice = { ...refused, requestData: request('user', [{ ...element, priority }]) };
+        return FormatBACnetErrorMarkdown(notice).includes('Nobody can write at priority 6');
+    };
+    expect([toldAt(6), toldAt(8)]).toEqual([true, false]);
+});
+
 test('every reason and code of the standard has a sentence', () => {
     const fallback = TranslateError('', '');
     const lacking = (table: string, translate: (name: string) => string) =>

@@ -77,7 +77,7 @@ function timeoutItems(notice: FailureNotice): Item[] {
 const invokeId = (pdu: Pdu): Item => ['Original Invoke ID', pdu._originalInvokeId];
 const withNumber = (leaf: PacketNode | undefined) => `${leaf?._text ?? ''} (${leaf?._value ?? ''})`;
 
-function replySection({ payload, explanation }: FailureNotice): Section | undefined {
+function replySection({ payload, explanation, requestData }: FailureNotice): Section | undefined {
     const { ErrorPDU, RejectPDU, AbortPDU } = payload?.BACnetPacket ?? {};
     if (ErrorPDU) {
         const { error } = FindBACnetError(ErrorPDU);
@@ -87,7 +87,9 @@ function replySection({ payload, explanation }: FailureNotice): Section | undefi
             invokeId(ErrorPDU),
             ['Error Class', withNumber(errorClass)],
             ['Error Code', withNumber(errorCode)],
-            explanation ? [WHY, explanation] : [MEANING, TranslateError(errorClass?._text, errorCode?._text)],
+            explanation
+                ? [WHY, explanation]
+                : [MEANING, TranslateError(errorClass?._text, errorCode?._text, requestData?.parameters)],
         ];
         return ['BACnet Error', [...items, ...ComplexErrorFields(ErrorPDU)]];
     }

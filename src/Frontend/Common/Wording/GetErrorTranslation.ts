@@ -1,4 +1,6 @@
+import type { TaskParameters } from '../../../Common/Tasks';
 import errors from './errors.json';
+import { FormatRequestPriority } from './RequestPriority';
 
 /** One plain sentence for a Reject reason, an Abort reason or an Error. */
 
@@ -23,5 +25,18 @@ function passedOn(errorCode: Name): string | undefined {
     return kind && lookUp(kind === 'abort' ? errors.abortReasons : errors.rejectReasons, reason);
 }
 
-export const TranslateError = (errorClass: Name, errorCode: Name): string =>
-    lookUp(errors.errorCodes, errorCode) ?? passedOn(errorCode) ?? lookUp(errors.errorClasses, errorClass) ?? errors._fallback;
+/** Nobody may write at it: a device holds an output there until its minimum on or off time is over (clause 19.2). */
+const PRIORITY_OF_THE_DEVICE = '6';
+const DEVICE_COMMANDS =
+    'Nobody can write at priority 6: the device keeps it for minimum on and off times. Choose another priority.';
+
+const isAtDevicePriority = ({ properties = [] }: Partial<TaskParameters> = {}): boolean =>
+    properties.length > 0 && properties.every(element => FormatRequestPriority(element) === PRIORITY_OF_THE_DEVICE);
+
+/** With the request that was refused, the sentence can be about what it asked for. */
+export function TranslateError(errorClass: Name, errorCode: Name, request?: Partial<TaskParameters>): string {
+    if (NormalizeKey(errorCode) === 'writeaccessdenied' && isAtDevicePriority(request)) return DEVICE_COMMANDS;
+    return (
+        lookUp(errors.errorCodes, errorCode) ?? passedOn(errorCode) ?? lookUp(errors.errorClasses, errorClass) ?? errors._fallback
+    );
+}

@@ -1,5 +1,6 @@
 import { ErrorOf, TextOf, type BACnetJSONPacket } from '../../../Common/Packet';
 import type { ActivityLogMessage } from '../../../Common/Records/Replies';
+import type { TaskParameters } from '../../../Common/Tasks';
 import { StartCase } from '../../../Common/TextTransforms';
 import type { ReplyDetail } from '../../Components/Commands/Results/CommandResultEntry';
 import { BuildActivityLogInfo } from '../Logs/PacketInfo';
@@ -7,15 +8,16 @@ import { ErrorCodeText } from './ErrorText';
 import { TranslateAbortReason, TranslateError, TranslateRejectReason } from './GetErrorTranslation';
 
 /** What an Error, a Reject or an Abort means; empty for any other reply. */
-function explain({ BACnetPacket: packet }: BACnetJSONPacket): string {
-    if (packet.ErrorPDU) return TranslateError(TextOf(ErrorOf(packet), 'ErrorClass'), TextOf(ErrorOf(packet), 'ErrorCode'));
+function explain({ BACnetPacket: packet }: BACnetJSONPacket, request: TaskParameters): string {
+    const error = ErrorOf(packet);
+    if (packet.ErrorPDU) return TranslateError(TextOf(error, 'ErrorClass'), TextOf(error, 'ErrorCode'), request);
     if (packet.RejectPDU) return TranslateRejectReason(packet.RejectPDU._rejectReason);
     return packet.AbortPDU ? TranslateAbortReason(packet.AbortPDU._abortReason) : '';
 }
 
-export const DescribeReply = ({ payload, rawBytes, timeStamp }: ActivityLogMessage): ReplyDetail => ({
+export const DescribeReply = ({ payload, rawBytes, timeStamp }: ActivityLogMessage, request: TaskParameters): ReplyDetail => ({
     summary: BuildActivityLogInfo(payload),
-    explanation: explain(payload),
+    explanation: explain(payload, request),
     decoded: payload,
     rawBytes,
     receivedAt: timeStamp,

@@ -1,6 +1,8 @@
-import { expect, it, onTestFinished, vi } from 'vitest';
-import { any } from '../../../../test/Packets';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { nextTick } from 'vue';
+import { any, Decode, Frames } from '../../../../test/Packets';
 import { Tagged } from '../../../../test/site/Values';
+import { ReadPropertyACK } from '../../BACnetResponse/Acknowledgements';
 import { emitter } from '../../Common/EventBus';
 import { KelvinToHex, XyToHex } from '../../Common/Values/Colors';
 import { programInfo } from '../../stores/ProgramInfo';
@@ -167,10 +169,105 @@ it.each([
     }
 });
 
+describe('an object that a value refers to', () => {
+    const here = { type: 8, instance: 1200 };
+    /** Index 0 holds the size. */
+    const objectList = [any(2, 3), ...[here, { type: 0, instance: 1 }, { type: 2, instance: 1 }].map(id => any(12, id))];
+    const readIndex = ({ properties, deviceTree }: ReturnType<typeof OpenPane>, arrayIndex: number) => {
+        const packet = Decode(Frames.ReadPropertyAck(['device', 1200], 76, objectList[arrayIndex]!, { arrayIndex }));
+        ReadPropertyACK(DEVICE, { BACnetPacket: packet }, properties, deviceTree);
+    };
+    const reference = (instance: number, device?: number) => ({
+        ...point(instance),
+        ...(device && { deviceIdentifier: { type: 8, instance: device } }),
+    });
+    const calendar = { period: { calendarReference: { type: 6, instance: 3 } }, listOfTimeValues: [], eventPriority: 5 };
+    const gone = /not on this device/;
+
+    it.each<[string, string, Record<string, unknown>, boolean]>([
+        ['a log', 'trend-log', { 132: reference(2) }, true],
+        ['a log that names its device', 'trend-log', { 132: reference(2, 1200) }, true],
+        ['a log of several', 'trend-log-multiple', { 132: [reference(1), reference(2)] }, true],
+        ["a loop's setpoint", 'loop', { 109: { setpointReference: reference(2) } }, true],
+        ['an exception', 'schedule', { 38: [calendar] }, true],
+        ['a group', 'group', { 53: [{ ...member(85), objectIdentifier: { type: 0, instance: 2 } }] }, true],
+        ['a view', 'structured-view', { 211: [{ objectIdentifier: { type: 29, instance: 5 } }] }, true],
+        ['an object with alarms', 'analog-input', { 17: 7, 35: [true, false, false] }, true],
+        ['an object without any', 'analog-input', { 17: 7, 35: [false, false, false] }, false],
+        ['a log of what is there', 'trend-log', { 132: reference(1) }, false],
+        ["a log of another device's", 'trend-log', { 132: reference(2, 1300) }, false],
+        ['a log of nothing yet', 'trend-log', { 132: reference(4194303) }, false],
+    ])('is called gone if the whole Object_List lacks it: %s', async (_, type, values, isGone) => {
+        const pane = OpenPane();
+        await pane.show([type, 1], values);
+        for (const index of [0, 1, 2]) readIndex(pane, index);
+        await nextTick();
+        expect([pane.view.text().match(gone), pane.tasks()]).toEqual([null, []]);
+        readIndex(pane, 3);
+        await nextTick();
+        expect(gone.test(pane.view.text())).toBe(isGone);
+        expect(pane.tasks()).toHaveLength(isGone ? 1 : 0);
+    });
+
+    it('is asked for its name, each time that the value is read, since it may be newer than the list', async () => {
+        vi.useFakeTimers();
+        onTestFinished(() => void vi.useRealTimers());
+        const pane = OpenPane();
+        pane.read(['device', 1200], { 76: [here] });
+        for (let reads = 0; reads < 2; reads++) {
+            vi.advanceTimersByTime(1000);
+            await pane.show(['trend-log', 1], { 132: reference(2) });
+        }
+        const asked = { objectType: 0, objectInstance: 2, propertyIdentifier: 77 };
+        expect(pane.tasks().map(({ parameters }) => parameters.properties)).toEqual([[asked], [asked]]);
+        pane.read(['analog-input', 2], { 'object-name': 'New' });
+        await nextTick();
+        expect(pane.valueOf(132)).not.toMatch(gone);
+    });
+});
+
+const day = (text: string) => {
+    const [year = 0, month = 0, date = 0] = text.split('-').map(part => (part === '*' ? 255 : Number(part)));
+    return { year: year === 255 ? year : year - 1900, month, day: date, weekday: 255 };
+};
+
+it.each([
+    ['2026-1-1', '2026-12-30', false],
+    ['2026-12-30', '*-*-*', false],
+    ['2026-12-31', '*-*-*', true],
+    ['*-*-*', '2026-12-29', true],
+    ['2027-1-1', '2027-12-31', true],
+    ['*-6-1', '*-8-31', false],
+    ['2026-13-1', '2026-14-32', false],
+    ['*-6-1', '2025-8-31', true],
+    ['1900-0-0', '1900-0-0', false],
+])("says that a period from %s to %s leaves out today, by the device's clock: %s", async (start, end, isOutside) => {
+    const pane = OpenPane();
+    vi.setSystemTime('2019-01-01T12:00:00');
+    onTestFinished(() => void vi.useRealTimers());
+    pane.read(['device', 1200], { 56: day('2026-12-30'), 57: at(12) });
+    await pane.show(['schedule', 1], { 32: { startDate: day(start), endDate: day(end) } });
+    const text = "Not in effect: the device's clock says 2026-Dec-30";
+    expect(piecesOf(pane, 32).includes(text)).toBe(isOutside);
+    vi.setSystemTime('2019-01-03T12:00:00');
+    await pane.show(['schedule', 1], { 32: { startDate: day('2026-1-1'), endDate: day('2026-12-31') } });
+    expect(piecesOf(pane, 32)).toContain('clock says 2027-Jan-01');
+});
+
+it("goes by the computer's date while the device hasn't told its own, and asks for that", async () => {
+    const pane = OpenPane();
+    vi.setSystemTime('2019-01-01T12:00:00');
+    onTestFinished(() => void vi.useRealTimers());
+    pane.read(['device', 1200], { 56: day('*-*-*'), 57: anyTime });
+    await pane.show(['schedule', 1], { 32: { startDate: day('2026-1-1'), endDate: anyDate } });
+    expect(piecesOf(pane, 32)).toContain('Not in effect today, 2019-Jan-01');
+    const asked = pane.tasks().flatMap(({ parameters }) => parameters.properties ?? []);
+    expect(asked).toMatchObject([56, 57].map(propertyIdentifier => ({ objectInstance: 1200, propertyIdentifier })));
+});
+
 it("names a schedule's values as the object does that it writes to", async () => {
     const pane = OpenPane();
     await pane.show(['schedule', 1], {
-        'object-type': 17,
         'list-of-object-property-references': [{ ...point(1), objectIdentifier: { type: 4, instance: 1 } }],
         'weekly-schedule': [{ daySchedule: [] }, { daySchedule: [{ time: at(8), value: Tagged.Enumerated(1) }] }],
     });

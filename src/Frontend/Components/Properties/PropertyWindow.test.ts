@@ -1,5 +1,5 @@
 import { flushPromises } from '@vue/test-utils';
-import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { nextTick } from 'vue';
 import { any, Refused } from '../../../../test/Packets';
 import type { BrindorState } from '../../../Common/Records/BrindorState';
@@ -192,31 +192,83 @@ it.each([
     },
 );
 
-it('says whether a Notification Class reaches this Brindor, once its list is read', async () => {
-    const pane = OpenPane();
-    useBrindorStore().applyState({ brindor: { instance: 77 } } as BrindorState);
-    const time = { hour: 0, minute: 0, second: 0, hundredths: 0 };
-    const to = (instance: number) => ({
-        validDays: [],
-        fromTime: time,
-        toTime: time,
-        recipient: { device: { type: 8, instance } },
+describe('the note of a Notification Class', () => {
+    const time = (hour: number, minute = 0, second = 0, hundredths = 0) => ({ hour, minute, second, hundredths });
+    const bits = (text: string) => [...text].map(bit => bit === '1');
+    const to = (
+        recipient: object,
+        { days = '1111111', transitions = '111', from = time(0), until = time(23, 59, 59, 99) } = {},
+    ) => ({
+        validDays: bits(days),
+        fromTime: from,
+        toTime: until,
+        recipient,
         processIdentifier: 1,
         issueConfirmedNotifications: false,
-        transitions: [],
+        transitions: bits(transitions),
     });
-    await pane.show(['notification-class', 4], { 'object-name': 'Alarms' });
-    expect(pane.view.text()).not.toContain('This Brindor');
-    await pane.show(['notification-class', 4], { 'recipient-list': [to(5)] });
-    const opened = vi.fn();
-    const stop = emitter.on('commands:open', opened);
-    await pane.press('Send its alarms to this Brindor…');
-    stop();
-    expect(opened.mock.calls).toMatchObject([
-        [{ path: DEVICE, parameterOverrides: { objectInstance: 4, destinationElements: [{ recipientDeviceInstance: 77 }] } }],
-    ]);
-    await pane.show(['notification-class', 4], { 'recipient-list': [to(5), to(77)] });
-    expect(pane.view.text()).toContain('This Brindor is in the Recipient List');
+    const device = (instance: number) => ({ device: { type: 8, instance } });
+    const address = (hex: string, networkNumber = 0) => ({ address: { networkNumber, macAddress: Buffer.from(hex, 'hex') } });
+    const ALL = 'so it receives this class';
+    const NONE = "isn't in this class's Recipient List";
+
+    it.each<[string, object[], string]>([
+        ['nobody', [], NONE],
+        ['another device', [to(device(5))], NONE],
+        ["another computer's address", [to(address('0A000063BAC0'))], NONE],
+        ['this Brindor', [to(device(5)), to(device(77))], ALL],
+        ['this Brindor at some hours and at any', [to(device(77), { from: time(8) }), to(device(77))], ALL],
+        ['this Brindor and everybody', [to(address('')), to(device(77))], ALL],
+        [
+            'some days and transitions',
+            [to(device(77), { days: '1100000', transitions: '001' })],
+            'for this: to normal, Mon, Tue by',
+        ],
+        ['no transitions', [to(device(77), { transitions: '000' })], 'for this: no transitions. No other'],
+        ['a night', [to(device(77), { from: time(22), until: time(6) })], 'some devices take for no time at all'],
+        ["this computer's address", [to(address('0A000007BAC0'))], ''],
+        ['the same, seen from behind a router', [to(address('0A000007BAC0', 5))], ''],
+        ['a broadcast', [to(address('', 65535))], ''],
+        ["a subnet's broadcast", [to(address('C0A803FFBAC0'))], ''],
+        ['this Brindor at some hours, and everybody', [to(device(77), { from: time(8) }), to(address(''))], ''],
+    ])('goes by who is told, and what: %s', async (_, recipients, text) => {
+        const pane = OpenPane();
+        useBrindorStore().applyState({ brindor: { instance: 77 }, ownHosts: ['10.0.0.7'] } as BrindorState);
+        await pane.show(['notification-class', 4], { 'object-name': 'Alarms' });
+        expect(pane.view.text()).not.toContain('Brindor');
+        await pane.show(['notification-class', 4], { 'recipient-list': recipients });
+        const notes = pane.view.findAll('.note').map(note => note.text());
+        expect(notes).toEqual(text ? [expect.stringContaining(text)] : []);
+    });
+
+    it('offers to add this Brindor', async () => {
+        const pane = OpenPane();
+        useBrindorStore().applyState({ brindor: { instance: 77 } } as BrindorState);
+        await pane.show(['notification-class', 4], { 'recipient-list': [to(device(5))] });
+        const opened = vi.fn();
+        onTestFinished(emitter.on('commands:open', opened));
+        await pane.press('Send its alarms to this Brindor…');
+        expect(opened.mock.calls).toMatchObject([
+            [{ path: DEVICE, parameterOverrides: { objectInstance: 4, destinationElements: [{ recipientDeviceInstance: 77 }] } }],
+        ]);
+    });
+});
+
+it.each([
+    [
+        'looks for alarms',
+        { 'event-detection-enable': true, 'event-algorithm-inhibit': false },
+        ['Normal good', 'Normal (0) good'],
+    ],
+    ['is told not to', { 'event-detection-enable': false, 'event-algorithm-inhibit': false }, []],
+    ['has its algorithm inhibited', { 'event-detection-enable': true, 'event-algorithm-inhibit': true }, []],
+])('shows beside "Normal" whether the object looks for alarms: one that %s', async (_, how, marks) => {
+    const pane = OpenPane();
+    await pane.show(['analog-input', 1], { ...point, 'event-state': 0, 'time-delay': 5, reliability: 0, ...how });
+    const normal = pane.view.findAll('[data-mark]').map(mark => `${mark.text()} ${mark.attributes('data-mark')}`);
+    expect(normal.filter(text => text.startsWith('Normal'))).toEqual(marks);
+    const rows = pane.view.findAll('[data-property]').map(row => row.attributes('data-property'));
+    expect(rows.slice(rows.indexOf('36'), rows.indexOf('103'))).toEqual(['36', '353', '354']);
 });
 
 it('asks a port for its pending changes, and for them alone, after each poll that its device answers', async () => {

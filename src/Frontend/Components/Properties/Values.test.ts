@@ -20,7 +20,7 @@ it.each<[string, number, unknown, string]>([
         'analog-value',
         111,
         [true, false, false, false],
-        'In Alarm (0): TrueFault (1): FalseOverridden (2): FalseOut Of Service (3): FalseEnabled Flags In Alarm (0)',
+        'In Alarm (0): TrueFault (1): FalseOverridden (2): False (by a switch on the device itself)Out Of Service (3): FalseEnabled Flags In Alarm (0)',
     ],
     [
         'analog-value',

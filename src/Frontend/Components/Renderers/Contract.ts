@@ -2,6 +2,7 @@ import { computed, inject, provide, shallowRef, type Component, type InjectionKe
 import type { PropertyNode } from '../../../Common/Records/Properties';
 import type { NumberOrText } from '../../../Common/Tasks';
 import type { ObjectProperties } from '../../Common/Values/PropertyNodes';
+import type { PropertyMap } from '../../stores/PropertyMap';
 
 /** What every renderer is given. It shows the value without its units and never changes the node. */
 export interface RendererProps {
@@ -36,6 +37,8 @@ export interface RendererContext {
     readonly objectPath?: string;
     readonly objectType?: number | null;
     readonly objectProperties?: ObjectProperties;
+    /** What has been read of other objects. */
+    readonly allProperties?: PropertyMap;
     /** The object type whose Present_Value names bare enumerated values. */
     readonly presentValueObjectType?: number | null;
     /** Absent where the host carries out no actions. */

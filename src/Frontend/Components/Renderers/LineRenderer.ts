@@ -15,7 +15,8 @@ const LOOKS = {
 
 export type Line = string | { text: string; mark?: Mark; tip?: string };
 
-export const Judged = (text: string, isGood: boolean): Line => ({ text, mark: isGood ? 'good' : 'bad' });
+export const Judged = (text: string, isGood: boolean | undefined): Line =>
+    isGood === undefined ? text : { text, mark: isGood ? 'good' : 'bad' };
 
 export function DrawLine(line: Line): VNode {
     const { text, mark, tip } = typeof line === 'string' ? { text: line, mark: undefined, tip: undefined } : line;

@@ -5,6 +5,7 @@ import { defaultBACnetVendorIdentifier } from '../../../Enumerations/VendorNames
 import { BacnetBooleanIsTrue } from '../../../PageCommon/Values/PropertyValueFormatter';
 import { ResolveEnumeratedName } from '../../Common/Values/Enumerations';
 import { ConvertScientificNotationToReadable } from '../../Common/Values/Math';
+import { IsStateGood } from '../../Common/Values/ObjectHero';
 import { FirstLeaf, PropertyNumberOf } from '../../Common/Values/PropertyNodes';
 import { DateText, TimeText } from '../../Common/Wording/BACnetDateTimeText';
 import { Text, Value } from '../../Common/Wording/BasicLabels';
@@ -40,11 +41,11 @@ const Real = leafRenderer(leaf => {
 
 const OctetCells: Renderer = { component: OctetString, layout: 'block' };
 
-const Enumerated = leafRenderer((leaf, { property }, { presentValueObjectType }) => {
+const Enumerated = leafRenderer((leaf, { property }, { presentValueObjectType, objectProperties }) => {
     const number = PropertyNumberOf(property);
     const text = ResolveEnumeratedName(number, leaf?._text, leaf?._value, presentValueObjectType);
-    // Both enumerations have their one good state at 0.
-    return number === EVENT_STATE_TYPE || number === RELIABILITY_TYPE ? Judged(text, NumberOf(leaf) === 0) : text;
+    if (number === EVENT_STATE_TYPE) return Judged(text, IsStateGood(leaf, objectProperties));
+    return number === RELIABILITY_TYPE ? Judged(text, NumberOf(leaf) === 0) : text;
 });
 
 const VendorIdentifier = leafRenderer(leaf => {

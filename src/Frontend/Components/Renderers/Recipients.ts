@@ -43,6 +43,16 @@ function FormatWhen(destination: MaybeNode): string {
     return days === EVERY_DAY && !hours ? 'Always' : Join([days, hours]);
 }
 
+/** What of its class's alarms a destination is told, and when; empty for all of them at any time. */
+export function RestrictionText(destination: MaybeNode): string {
+    const transitions = FormatBits(BitsOf(destination, 'Transitions'), TRANSITION_NAMES, '', 'no transitions');
+    const when = FormatWhen(destination);
+    const [from, to] = [Text(destination, 'FromTime'), Text(destination, 'ToTime')];
+    // Taken literally, no time is both after ten in the evening and before six.
+    const never = from > to ? ' (which some devices take for no time at all)' : '';
+    return Join([transitions, when === 'Always' ? '' : `${when}${never} by the device's clock`]);
+}
+
 function ElementRow(destination: MaybeNode) {
     const device = ObjectIdOf(destination, 'Recipient', 'Device');
     const address = Member(destination, 'Recipient', 'Address');

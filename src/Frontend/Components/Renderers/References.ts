@@ -1,7 +1,8 @@
 /** What a property points at, what a Group reads, and who wrote a value. */
-import { ListOf, Member, MembersOf, ObjectIdOf, ValueMember, type PacketNode } from '../../../Common/Packet';
+import { BitsOf, ListOf, Member, MembersOf, NumberOf, ObjectIdOf, ValueMember, type PacketNode } from '../../../Common/Packet';
 import { StartCase } from '../../../Common/TextTransforms';
 import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
+import { FirstLeaf, GetPropertyByName } from '../../Common/Values/PropertyNodes';
 import { ReferenceParameters } from '../../Common/Values/ReferenceParameters';
 import { Text, Value, type MaybeNode } from '../../Common/Wording/BasicLabels';
 import { LeafText } from '../../Common/Wording/LeafText';
@@ -25,6 +26,7 @@ import {
     OpenWritePage,
     ReadAccessSpecificationRows,
 } from './ListElementEditing';
+import { ObjectHere } from './ReferredObjects';
 import { Muted, SheetRenderer, TableOr } from './Sheet';
 
 const REFERENCE_KEYS = ['DeviceObjectPropertyReference', 'ObjectPropertyReference', 'DeviceObjectReference'];
@@ -37,39 +39,37 @@ const SINGLE_REFERENCE_PROPERTIES: readonly number[] = [
 ];
 const OBJECT_TYPE_GROUP = OBJECT_TYPE.GROUP;
 
-const DeviceObjectPropertyReference = SheetRenderer(
-    { layout: 'block', reads: REFERENCE_KEYS },
-    ({ value, objectPath, propertyNumber = NaN }) => {
-        const references = ValueMember(value)?.nodes ?? [];
-        const width = references.some(FormatProperty) ? 3 : 2;
-        // The page writes the whole property: of a Trend Log Multiple's references it would keep the first alone.
-        const isSingle = SINGLE_REFERENCE_PROPERTIES.includes(propertyNumber) && references.length <= 1;
-        return [
-            TableOr('No references.', {
-                columns: ['Device', 'Object', 'Property'].slice(0, width),
-                rows: references.map(reference =>
-                    [
-                        FormatDevice(Member(reference, 'DeviceIdentifier')) || 'This device',
-                        FormatObject(Member(reference, 'ObjectIdentifier')),
-                        FormatProperty(reference),
-                    ].slice(0, width),
-                ),
-            }),
-            !!objectPath &&
-                isSingle && {
-                    kind: 'edit',
-                    label: 'Edit',
-                    run: () =>
-                        OpenWritePage(
-                            objectPath,
-                            'SendWriteObjectPropertyReference',
-                            { propertyIdentifier: propertyNumber, ...ReferenceParameters(references[0]) },
-                            `DeviceObjectPropertyReference: editing property ${propertyNumber}`,
-                        ),
-                },
-        ];
-    },
-);
+const DeviceObjectPropertyReference = SheetRenderer({ layout: 'block', reads: REFERENCE_KEYS }, source => {
+    const { value, objectPath, propertyNumber = NaN } = source;
+    const references = ValueMember(value)?.nodes ?? [];
+    const width = references.some(FormatProperty) ? 3 : 2;
+    // The page writes the whole property: of a Trend Log Multiple's references it would keep the first alone.
+    const isSingle = SINGLE_REFERENCE_PROPERTIES.includes(propertyNumber) && references.length <= 1;
+    return [
+        TableOr('No references.', {
+            columns: ['Device', 'Object', 'Property'].slice(0, width),
+            rows: references.map(reference =>
+                [
+                    FormatDevice(Member(reference, 'DeviceIdentifier')) || 'This device',
+                    source.referring(FormatObject(Member(reference, 'ObjectIdentifier')), ObjectHere(source, reference)),
+                    FormatProperty(reference),
+                ].slice(0, width),
+            ),
+        }),
+        !!objectPath &&
+            isSingle && {
+                kind: 'edit',
+                label: 'Edit',
+                run: () =>
+                    OpenWritePage(
+                        objectPath,
+                        'SendWriteObjectPropertyReference',
+                        { propertyIdentifier: propertyNumber, ...ReferenceParameters(references[0]) },
+                        `DeviceObjectPropertyReference: editing property ${propertyNumber}`,
+                    ),
+            },
+    ];
+});
 
 function CannotRemoveReason(rowCount: number): string | undefined {
     if (rowCount === 1) return undefined;
@@ -95,7 +95,11 @@ const ReadAccessSpecification = SheetRenderer({ layout: 'wide', reads: ['ReadAcc
         TableOr('No members. This group reads nothing.', {
             columns: ['#', 'Object', 'Properties'],
             mono: [0],
-            rows: members.map((member, index) => [Muted(String(index + 1)), objectOf(member), FormatProperties(member)]),
+            rows: members.map((member, index) => [
+                Muted(String(index + 1)),
+                source.referring(objectOf(member), ObjectHere(source, member)),
+                FormatProperties(member),
+            ]),
             action:
                 buttons &&
                 (index => {
@@ -155,9 +159,18 @@ const ValueSource = SheetRenderer({ layout: 'block' }, ({ value }) => {
     return [TableOr(`${sources.length} priorities, nothing written at any of them.`, { rows })];
 });
 
+/** The alarms of an object whose class is gone reach nobody. Many objects name one without having any alarms to report. */
+const NotificationClass = SheetRenderer({ layout: 'block', inline: true, reads: ['UnsignedInteger'] }, source => {
+    const instance = NumberOf(source.value, 'UnsignedInteger');
+    const reports = BitsOf(FirstLeaf(GetPropertyByName(source.objectProperties, 'event-enable')))?.includes(true);
+    const object = reports && instance !== undefined ? { type: OBJECT_TYPE.NOTIFICATION_CLASS, instance } : undefined;
+    return [source.referring(Value(source.value, 'UnsignedInteger'), object)];
+});
+
 export const referenceRenderers: Record<string, Renderer> = {
     ...Object.fromEntries(REFERENCE_KEYS.map(key => [key, DeviceObjectPropertyReference])),
     ReadAccessSpecification,
     ReadAccessResult,
     ValueSource,
+    NotificationClass,
 };

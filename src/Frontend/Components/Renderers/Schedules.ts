@@ -2,7 +2,10 @@
 import { ListOf, Member, ObjectIdOf, type PacketNode } from '../../../Common/Packet';
 import { FormatBACnetDate, FormatBACnetDateRange, FormatWeekNDay, WEEKDAY_NAMES } from '../../../Common/BACnetDateFormat';
 import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
+import { NetworkKeyDecoder } from '../../bridge';
+import { ANY_DATE, OutsidePeriodText } from '../../Common/Values/EffectivePeriod';
 import { ResolveEnumeratedName } from '../../Common/Values/Enumerations';
+import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import {
     DaysOf,
     EffectivePeriodParameters,
@@ -18,11 +21,11 @@ import {
 import { Text, type MaybeNode } from '../../Common/Wording/BasicLabels';
 import { LeafText } from '../../Common/Wording/LeafText';
 import type { Renderer } from './Contract';
+import type { Line } from './LineRenderer';
 import { BLANK_CALENDAR_ENTRY_ROW, CalendarEntryRow, ListButtons, OpenWritePage } from './ListElementEditing';
 import { Muted, SheetRenderer, TableOr, type Cell, type SheetAction, type SheetSource } from './Sheet';
 
 const OBJECT_TYPE_CALENDAR = OBJECT_TYPE.CALENDAR;
-const ANY_DATE = 'Any date';
 const WOULD_BE_CHANGED = "This holds something that the write page can't show, and sending the page would change it.";
 
 function FormatValue(timeValue: PacketNode, { presentValueObjectType }: SheetSource): string {
@@ -71,10 +74,11 @@ function describeEntry(entry: MaybeNode): [kind: string, label: string] {
     return ['Date', FormatBACnetDate(Member(entry, 'Date')) || 'Unknown'];
 }
 
-function FormatPeriod(event: PacketNode): string {
+function FormatPeriod(event: PacketNode, source: SheetSource): Line {
     const calendar = ObjectIdOf(event, 'CalendarReference');
     if (!calendar) return describeEntry(Member(event, 'CalendarEntry'))[1];
-    return `The dates of ${calendar.type === OBJECT_TYPE_CALENDAR ? `Calendar ${calendar.instance}` : Text(event, 'CalendarReference')}`;
+    const name = calendar.type === OBJECT_TYPE_CALENDAR ? `Calendar ${calendar.instance}` : Text(event, 'CalendarReference');
+    return source.referring(`The dates of ${name}`, calendar);
 }
 
 const ExceptionSchedule = SheetRenderer({ layout: 'wide', reads: ['SpecialEvent'] }, source => {
@@ -99,7 +103,7 @@ const ExceptionSchedule = SheetRenderer({ layout: 'wide', reads: ['SpecialEvent'
             columns: ['#', 'When', 'Times and values', 'Priority'],
             rows: events.map((event, index) => [
                 Muted(String(index + 1)),
-                FormatPeriod(event),
+                FormatPeriod(event, source),
                 GetTransitions(event, source),
                 Text(event, 'EventPriority'),
             ]),
@@ -134,23 +138,32 @@ const DateList = SheetRenderer({ layout: 'block', reads: ['CalendarEntry'] }, so
     ];
 });
 
-const DateRange = SheetRenderer({ layout: 'block', inline: true }, ({ value, objectPath, propertyNumber }) => {
+const DateRange = SheetRenderer({ layout: 'block', inline: true }, source => {
+    const { value, objectPath = '', propertyNumber, allProperties } = source;
     const ends = ['StartDate', 'EndDate'].map(end => FormatBACnetDate(Member(value, 'DateRange', end)));
     if (ends.includes('')) return [Muted('No value decoded.')];
+    const isEffectivePeriod = !!objectPath && propertyNumber === PROPERTY.EFFECTIVE_PERIOD;
+    const isAlways = ends.every(end => end === ANY_DATE);
+    const deviceKey = DeviceNetworkKey(objectPath);
+    const outside = isEffectivePeriod && OutsidePeriodText(value, allProperties?.get(deviceKey));
+    if (isEffectivePeriod && !isAlways) {
+        const device = { type: OBJECT_TYPE.DEVICE, instance: Number(NetworkKeyDecoder.GetDeviceInstance(deviceKey)) };
+        source.restsOn(device, PROPERTY.LOCAL_DATE, PROPERTY.LOCAL_TIME);
+    }
     return [
-        ends.every(end => end === ANY_DATE) ? 'Any date (always in effect)' : ends.join(' to '),
-        !!objectPath &&
-            propertyNumber === PROPERTY.EFFECTIVE_PERIOD && {
-                kind: 'edit',
-                label: 'Edit',
-                run: () =>
-                    OpenWritePage(
-                        objectPath,
-                        'SendWriteEffectivePeriod',
-                        EffectivePeriodParameters(value),
-                        'DateRange: editing the Effective_Period',
-                    ),
-            },
+        isAlways ? 'Any date (always in effect)' : ends.join(' to '),
+        !!outside && { text: outside, mark: 'doubtful' },
+        isEffectivePeriod && {
+            kind: 'edit',
+            label: 'Edit',
+            run: () =>
+                OpenWritePage(
+                    objectPath,
+                    'SendWriteEffectivePeriod',
+                    EffectivePeriodParameters(value),
+                    'DateRange: editing the Effective_Period',
+                ),
+        },
     ];
 });
 

@@ -1,9 +1,12 @@
 /** A constructed value is described as notes, tables and buttons; one component draws them all. */
 import { h, type FunctionalComponent } from 'vue';
-import type { PacketNode } from '../../../Common/Packet';
+import type { ObjectId, PacketNode } from '../../../Common/Packet';
+import type { PropertyElement } from '../../../Common/Tasks';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { PropertyNumberOf } from '../../Common/Values/PropertyNodes';
 import { useRendererContext, type Renderer, type RendererContext, type RendererProps } from './Contract';
 import type { Line } from './LineRenderer';
+import { IsGone } from './ReferredObjects';
 import ValueSheet from './ValueSheet.vue';
 
 export interface SheetAction {
@@ -35,6 +38,10 @@ export type Block = Line | { heading: string } | SheetTable | SheetAction;
 export interface SheetSource extends RendererContext {
     value: PacketNode | undefined;
     propertyNumber: number | undefined;
+    /** The words for an object of this device, marked where it is gone. */
+    referring(text: string, object: ObjectId | undefined): Line;
+    /** What is said here rests on these properties too, so that they are read again whenever the value is. */
+    restsOn(object: ObjectId, ...properties: number[]): void;
 }
 
 export const Muted = (text: string): Line => ({ text, mark: 'muted' });
@@ -47,12 +54,30 @@ export function SheetRenderer(
     blocksOf: (source: SheetSource) => (Block | false | undefined)[],
 ): Renderer {
     const component: FunctionalComponent<RendererProps> = ({ property }) => {
-        const source = {
-            ...useRendererContext().value,
-            value: property?.PropertyValue,
+        const context = useRendererContext().value;
+        const value = property?.PropertyValue;
+        const grounds: PropertyElement[][] = [];
+        const source: SheetSource = {
+            ...context,
+            value,
             propertyNumber: PropertyNumberOf(property),
+            referring(text, object) {
+                if (!object || !IsGone(context, object)) return text;
+                // One that is newer than the Object_List answers.
+                source.restsOn(object, PROPERTY.OBJECT_NAME);
+                return { text: `${text}, not on this device`, mark: 'bad' };
+            },
+            restsOn: ({ type, instance }, ...properties) =>
+                void grounds.push(
+                    properties.map(propertyIdentifier => ({
+                        objectType: type,
+                        objectInstance: instance,
+                        propertyIdentifier,
+                    })),
+                ),
         };
-        return h(ValueSheet, { inline, blocks: blocksOf(source).filter((block): block is Block => !!block) });
+        const blocks = blocksOf(source).filter((block): block is Block => !!block);
+        return h(ValueSheet, { inline, blocks, grounds, readAt: value?.lastUpdated });
     };
     component.props = ['property', 'type', 'textConversion'];
     return { ...renderer, component };

@@ -21,7 +21,8 @@ import { Join } from '../../Common/Wording/Words';
 import type { Renderer } from './Contract';
 import type { Line } from './LineRenderer';
 import { leafRenderer } from './Primitives';
-import { Muted, SheetRenderer, TableOr } from './Sheet';
+import { ObjectHere } from './ReferredObjects';
+import { Muted, SheetRenderer, TableOr, type SheetSource } from './Sheet';
 
 const TRANSITION_NAMES = ['To off-normal', 'To fault', 'To normal'];
 const OPTIONAL_DATATYPES = ['BinaryPV', 'CharacterString', 'PriorityFilter', 'Real', 'Unsigned'];
@@ -80,17 +81,17 @@ const NameValue = SheetRenderer({ layout: 'block', reads: ['NameValue'] }, ({ va
     }),
 ]);
 
-function fieldText({ name, node }: NamedMember): Line {
-    if (name.endsWith('Reference')) return FormatReference(node);
+function fieldText({ name, node }: NamedMember, source: SheetSource): Line {
+    if (name.endsWith('Reference')) return source.referring(FormatReference(node), ObjectHere(source, node));
     if (node._count === undefined) return DescribeValue(node);
     return DescribeValue(MembersOf(node).flatMap(({ nodes }) => nodes)) || Muted('Empty list.');
 }
 
-const EventParameters = SheetRenderer({ layout: 'block' }, ({ value }) => {
-    const parameters = ValueMember(value);
+const EventParameters = SheetRenderer({ layout: 'block' }, source => {
+    const parameters = ValueMember(source.value);
     const algorithm = ValueMember(parameters?.node);
     const kind = parameters?.name === 'FaultParameter' ? 'Fault' : 'Event';
-    const rows = MembersOf(algorithm?.node).map(field => [Sentence(field.name), fieldText(field)]);
+    const rows = MembersOf(algorithm?.node).map(field => [Sentence(field.name), fieldText(field, source)]);
     return [
         { heading: algorithm ? `${kind} algorithm: ${Sentence(algorithm.name)}` : 'Unknown algorithm' },
         TableOr('No parameters', { rows }),

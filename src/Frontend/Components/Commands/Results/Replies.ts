@@ -70,7 +70,7 @@ function answerOf({ BACnetPacket: packet }: BACnetJSONPacket, request: TaskParam
 }
 
 export function ToReplyDetail(message: ActivityLogMessage, request: TaskParameters): ReplyDetail {
-    const detail = DescribeReply(message);
+    const detail = DescribeReply(message, request);
     const { payload } = message;
     return {
         ...detail,
