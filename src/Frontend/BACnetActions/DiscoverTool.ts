@@ -1,7 +1,7 @@
 import type { DiscoveryProgress } from '../../Common/Records/Discovery';
 import type { BACnetJSONPacket } from '../../Common/Packet';
 import type { RequestData } from '../../Common/Records/Replies';
-import { RunsOf, type CommandResult, type TaskParameters } from '../../Common/Tasks';
+import { RunsOf, SILENCE_PHASE, type CommandResult, type TaskParameters } from '../../Common/Tasks';
 import { EventNames, MessageChannels, NetworkKeyDecoder } from '../bridge';
 import { DeviceNetworkKey } from '../Common/Values/KeyParts';
 import type { PropertyMap } from '../stores/PropertyMap';
@@ -62,10 +62,13 @@ export class DiscoverTool {
         }
     }
 
-    /** Counts for every scan that runs: no I-Am says which one it answers. */
-    TakeIAm(sender: string, instance: number): void {
+    /** Counts for every scan that runs: no I-Am says which one it answers. `isRead` tells that the device was asked in another way. */
+    TakeIAm(sender: string, instance: number, isRead = false): void {
         const deviceKey = `${NetworkKeyDecoder.GetRouterNetworkKey(sender)}/${instance}`;
-        for (const run of this.runs.values()) run.sightings.Note(deviceKey, 'announced');
+        for (const { sightings } of this.runs.values()) {
+            sightings.Note(deviceKey, 'announced');
+            if (!isRead) sightings.Note(deviceKey, 'heard');
+        }
     }
 
     TakeAnswer(request: TaskParameters, packet: BACnetJSONPacket): void {
@@ -77,7 +80,12 @@ export class DiscoverTool {
     TakeOutcome(request: RequestData | undefined, outcome: Sighting): void {
         const read = request?.parameters;
         if (!read) return;
-        for (const run of RunsOf(read._meta))
-            this.runs.get(run)?.sightings.Note(DeviceNetworkKey(read.networkKey), outcome, read);
+        const deviceKey = DeviceNetworkKey(read.networkKey);
+        // Any other object may have lost its few answers by chance.
+        const isClipped = read._meta?.discoveryPhase === SILENCE_PHASE && read.networkKey === deviceKey && outcome !== 'timedOut';
+        for (const run of RunsOf(read._meta)) {
+            this.runs.get(run)?.sightings.Note(deviceKey, outcome, read);
+            if (isClipped) this.runs.get(run)?.sightings.Note(deviceKey, 'clipped');
+        }
     }
 }
