@@ -1,7 +1,7 @@
 import type { DiscoveryProgress } from '../../Common/Records/Discovery';
 import type { BACnetJSONPacket } from '../../Common/Packet';
 import type { RequestData } from '../../Common/Records/Replies';
-import { RunsOf, SILENCE_PHASE, type CommandResult, type TaskParameters } from '../../Common/Tasks';
+import { RunsOf, type CommandResult, type TaskParameters } from '../../Common/Tasks';
 import { EventNames, MessageChannels, NetworkKeyDecoder } from '../bridge';
 import { DeviceNetworkKey } from '../Common/Values/KeyParts';
 import type { PropertyMap } from '../stores/PropertyMap';
@@ -80,12 +80,7 @@ export class DiscoverTool {
     TakeOutcome(request: RequestData | undefined, outcome: Sighting): void {
         const read = request?.parameters;
         if (!read) return;
-        const deviceKey = DeviceNetworkKey(read.networkKey);
-        // Any other object may have lost its few answers by chance.
-        const isClipped = read._meta?.discoveryPhase === SILENCE_PHASE && read.networkKey === deviceKey && outcome !== 'timedOut';
-        for (const run of RunsOf(read._meta)) {
-            this.runs.get(run)?.sightings.Note(deviceKey, outcome, read);
-            if (isClipped) this.runs.get(run)?.sightings.Note(deviceKey, 'clipped');
-        }
+        for (const run of RunsOf(read._meta))
+            this.runs.get(run)?.sightings.Note(DeviceNetworkKey(read.networkKey), outcome, read);
     }
 }

@@ -1,6 +1,6 @@
 import { ListOf } from '../../../Common/Packet';
 import type { PropertyNode } from '../../../Common/Records/Properties';
-import type { TaskParameters } from '../../../Common/Tasks';
+import { SILENCE_PHASE, type TaskParameters } from '../../../Common/Tasks';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { NetworkKeyDecoder } from '../../bridge';
 import type { ScanOutcome } from '../../Common/Wording/ScanNotifications';
@@ -22,7 +22,8 @@ export type Sighting =
     | 'timedOut'
     /** It refused a read for which no other way was tried, so that an object or its list of them is missing. */
     | 'leftOut'
-    /** All answers to a long read of its Device object were lost, and that to a short one was not. */
+    /** All answers to the long read of an object were lost, and that to a short one was not: it may be chance. */
+    | 'clippedOnce'
     | 'clipped'
     /** It doesn't know an object that was to be read. */
     | 'outdated';
@@ -54,6 +55,8 @@ export class Sightings {
         if (NetworkKeyDecoder.GetDeviceInstance(deviceKey) === false) return;
         const seen = this.seen.get(deviceKey) ?? new Set();
         this.seen.set(deviceKey, seen.add(sighting));
+        if (read?._meta?.discoveryPhase === SILENCE_PHASE && ['answered', 'refused'].includes(sighting))
+            seen.add(read.networkKey === deviceKey || seen.has('clippedOnce') ? 'clipped' : 'clippedOnce');
         if (!read || !seen.has('timedOut')) return;
         const open = this.open.get(deviceKey) ?? new Set();
         this.open.set(deviceKey, open);

@@ -124,7 +124,7 @@ export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): Notifi
     const { found, foundVirtual, unheard, clipped } = outcome;
     if (clipped > 0) return failure(`${finished}: long answers of ${Plural(clipped, 'device')} get lost`, CLIPPED_ADVICE);
     if (unheard > 0)
-        return { ...notification('info', `${finished}: 1 device answered, but its I-Am didn't arrive`), advice: UNHEARD_ADVICE };
+        return { ...failure(`${finished}: 1 device answered, but its I-Am didn't arrive`, UNHEARD_ADVICE), type: 'info' };
     if (found > 0) return notification('success', `${finished}: ${Plural(found + foundVirtual, 'device')} answered`);
     if (outcome.asksForUs && foundVirtual === 0)
         return {
