@@ -24,6 +24,7 @@ export type Sighting =
     | 'leftOut'
     /** All answers to the long read of an object were lost, and that to a short one was not: it may be chance. */
     | 'clippedOnce'
+    /** That of a second object too, or of its Device object. */
     | 'clipped'
     /** It doesn't know an object that was to be read. */
     | 'outdated';
