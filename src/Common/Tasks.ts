@@ -73,6 +73,14 @@ export interface TaskMeta {
     writeResults?: WriteResult[];
 }
 
+export const WHO_IS_PHASE = 'who-is';
+
+/** The read by which a scan asks an address who is there, beside its Who-Is: the answer counts as an I-Am. */
+export const IsIdentityRead = ({ discoveryPhase }: TaskMeta = {}): boolean => discoveryPhase === WHO_IS_PHASE;
+
+/** Of the short reads that take the place of a long one to which no answer came. */
+export const SILENCE_PHASE = 'silence-fallback';
+
 /** All the scans that want a task; '' stands for somebody outside any. */
 export const RunsOf = ({ discoveryRunId = '', alsoFor = [] }: TaskMeta = {}): string[] => [discoveryRunId, ...alsoFor];
 

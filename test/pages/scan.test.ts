@@ -371,6 +371,30 @@ test.each<[NonNullable<ScanOptions['properties']>, number[]]>([
     expect(new Set(site.asked().map(({ device }) => device))).toEqual(new Set([1003]));
 });
 
+const wildcardIsUnknown: DeviceTraits['before'] = ({ service, request }) => {
+    if (service === 'readProperty' && request.objectIdentifier.instance === 4_194_303)
+        throw new Refusal('object', 'unknown-object');
+};
+test.each<[string, Partial<DeviceDescription>, ScanOptions['properties'], string]>([
+    ['whose I-Am gets lost', { isUnheard: true }, {}, "1 device answered, but its I-Am didn't arrive"],
+    [
+        'that is old besides, for its own instance',
+        { isUnheard: true, before: wildcardIsUnknown },
+        { lowLimit: 7, highLimit: 7 },
+        "1 device answered, but its I-Am didn't arrive",
+    ],
+    ['with another instance than the one asked for', { isUnheard: true }, { lowLimit: 8, highLimit: 8 }, 'no device answered'],
+    ['that is old', { before: wildcardIsUnknown }, {}, '1 device answered'],
+    ['that answers both questions', {}, {}, '1 device answered'],
+])('a full scan of the address of a device %s reads it once, if at all', async (_, traits, range, heading) => {
+    const window = await StartMainData([{ instance: 7, objects: [Analog('analog-value 1', 'Temp', 20, 'percent')], ...traits }]);
+    const { site } = window.client;
+    await window.scan({ properties: { ...range, addressRequested: true, targetAddress: site.device(7).address } });
+    expect(headings()).toEqual([`Scan finished: ${heading}`]);
+    expect([unread(window), window.deviceTree.Devices().length]).toEqual([[], heading.startsWith('1') ? 1 : 0]);
+    expect(site.asked('readPropertyMultiple')).toHaveLength(heading.startsWith('1') ? 2 : 0);
+});
+
 test("a full scan of a subnet's broadcast address reads those who answer", async () => {
     const window = await StartMainData(SmallBuilding());
     const { site } = window.client;
@@ -391,6 +415,33 @@ test('a property that is too long for its device has a row that says so, and the
     const entry = window.properties.get(`${window.client.keyOf(7)}/19/1`)!;
     expect(NumberOf(entry[85]?.PropertyValue, 'UnsignedInteger')).toBe(2);
     expect(entry[110]).toMatchObject({ PropertyAccessError: { ErrorCode: { _text: 'abort-segmentation-not-supported' } } });
+});
+
+test('devices whose long answers get lost are read in small pieces, and the cause is told', async () => {
+    const window = await StartMainData(Campus({ devices: 2, objects: 30 }).map(device => ({ ...device, losesOver: 300 })));
+    await window.scan({ devicesObjectsAndProperties: false });
+    const key = window.client.keyOf(100_000);
+    SendDiscoverObjects({ networkKey: key });
+    await window.until(() => window.deviceTree.GetDevice(key)?.objectCount === 31 && !unread(window).includes(key), 10_000);
+
+    await window.scan();
+    expect(headings()).toEqual(['Scan finished: long answers of 2 devices get lost']);
+    expect([unread(window), window.deviceTree.Devices().map(({ objectCount }) => objectCount)]).toEqual([[], [31, 31]]);
+});
+
+test.each([
+    ['its objects are listed', 2, 12],
+    ['they are read', 10, 85],
+])('a controller that vanishes while %s is asked few questions more', async (_, answers, most) => {
+    const window = await StartMainData(Campus({ devices: 1, objects: 70 }));
+    let [left, lost] = [answers, 0];
+    window.client.site.device(100_000).traits.before = ({ service }) => {
+        if (!service.startsWith('read') || left-- > 0) return;
+        lost++;
+        throw Breakdown.silence();
+    };
+    expect(await window.scan()).toMatchObject({ heading: "Scan finished: 1 device didn't answer every read" });
+    expect([lost <= most, headings().length]).toEqual([true, 2]);
 });
 
 test('an object that does not exist stays out of the tree, and a device that lacks itself is found to be another', async () => {

@@ -33,6 +33,10 @@ export interface DeviceTraits {
     segmentTimeoutMs?: number;
     /** Every n-th frame is lost, counted in each direction. */
     loseEvery?: number;
+    /** Frames with more octets in their APDU are lost, in both directions: a tunnel or a switch on the way doesn't take them. */
+    losesOver?: number;
+    /** Its broadcasts reach nobody, as with a wrong subnet mask. */
+    isUnheard?: boolean;
     /** What doesn't fit an answer to a backward ReadRange it leaves out at the wrong end: the newest records. */
     keepsOldestRecords?: boolean;
     /** By how much the sequence numbers of its logs are ahead of what their Total_Record_Count says. */
@@ -186,7 +190,7 @@ export class PlayedDevice extends EventEmitter<{ change: [object: PlayedObject, 
 
     /** Any octets as an APDU. */
     send(to: Peer | undefined, apdu: Uint8Array, expectingReply = false): void {
-        if (this.loses('sent')) return;
+        if (this.loses('sent', apdu.length) || (!to && this.traits.isUnheard)) return;
         const send = () => this.station.sendApdu(to, apdu, { source: this.behind, expectingReply });
         const { delayMs = 0, everyMs = 0 } = this.traits;
         const now = performance.now();
@@ -197,7 +201,7 @@ export class PlayedDevice extends EventEmitter<{ change: [object: PlayedObject, 
     }
 
     hear(peer: Peer, header: ApduHeader, body: Uint8Array): void {
-        if (this.loses('heard')) return;
+        if (this.loses('heard', body.length)) return;
         if (header.kind === 'confirmedRequest') {
             const whole = this.transactions.collect(peer, header, body);
             if (whole) this.answer(peer, header, whole);
@@ -230,9 +234,9 @@ export class PlayedDevice extends EventEmitter<{ change: [object: PlayedObject, 
         };
     }
 
-    private loses(direction: 'heard' | 'sent'): boolean {
-        const { silent, loseEvery } = this.traits;
-        return !!silent || (!!loseEvery && ++this.frames[direction] % loseEvery === 0);
+    private loses(direction: 'heard' | 'sent', octets: number): boolean {
+        const { silent, loseEvery, losesOver = Infinity } = this.traits;
+        return !!silent || octets > losesOver || (!!loseEvery && ++this.frames[direction] % loseEvery === 0);
     }
 
     private handler(service: ServiceName): Handler | undefined {

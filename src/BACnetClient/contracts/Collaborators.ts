@@ -79,6 +79,8 @@ export interface DiscoveryScheduler {
     handleValue(objectNetworkKey: string, answered: TaskMeta): void;
     /** How many smaller reads take the place of the refused one; with none the user is told of the refusal. */
     handleSegmentationNotSupportedAbort(requestData: RequestData, meta: TaskMeta | undefined): number;
+    /** The same for a read that has stayed without an answer. */
+    handleSilence(requestData: RequestData): number;
     /** `hasRequests` says whether a run still has some waiting or outstanding; a scan asks twice a second. */
     diagnostics(hasRequests?: (runId: string) => boolean): DiscoverySchedulerDiagnostics;
 }

@@ -8,6 +8,8 @@ export interface InFlightTable extends OutstandingRequests {
     set(networkKey: string, invokeId: NumberOrText, task: Task): boolean;
     /** Whether nobody seems to be at the station of this key: it has never answered, however long it had. */
     isVacant(networkKey: string): boolean;
+    /** Whether the station of this key has answered in that run, and may lose but its long answers since; '' for one outside any. */
+    mayLoseLong(networkKey: string, discoveryRunId: string): boolean;
     /** A scan begins: who was switched off may be there by now. */
     noteScan(): void;
     clear(): void;

@@ -17,7 +17,7 @@ function setUp() {
     const scheduler = new DiscoveryScheduler({
         clock: { now: () => state.now, elapsed: () => state.now },
         networkCatch,
-        inFlight: { isVacant: () => false, noteScan: () => {} },
+        inFlight: { isVacant: () => false, noteScan: () => {}, mayLoseLong: () => false },
         messenger: {
             BACnetQueueLength: () => state.waiting,
             BACnetQueuePush: () => {},

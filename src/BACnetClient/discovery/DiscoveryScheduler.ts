@@ -18,7 +18,7 @@ const logger = loggerObj.child({ label: 'DiscoveryScheduler' });
 
 interface Core extends Reader {
     clock: Clock;
-    inFlight: Pick<InFlightTable, 'isVacant' | 'noteScan'>;
+    inFlight: Pick<InFlightTable, 'isVacant' | 'noteScan' | 'mayLoseLong'>;
     messenger: Pick<
         Messenger,
         'BACnetQueueLength' | 'BACnetQueuePush' | 'SendBACnetError' | 'SendReadProperty' | 'TakeFollowUps'
@@ -121,6 +121,10 @@ export class DiscoveryScheduler implements Contract {
 
     handleSegmentationNotSupportedAbort(request: RequestData, meta: TaskMeta | undefined): number {
         return this.refusedReads.replace(request, meta);
+    }
+
+    handleSilence(request: RequestData): number {
+        return this.refusedReads.replaceUnanswered(request);
     }
 
     diagnostics(hasRequests: (runId: string) => boolean = () => false): DiscoverySchedulerDiagnostics {

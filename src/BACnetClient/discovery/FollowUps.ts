@@ -1,5 +1,5 @@
 import { TASK_PRIORITY } from '../../Common/TaskPriorities';
-import { ForRuns, IsBackgroundOrigin, type TaskMeta } from '../../Common/Tasks';
+import { ForRuns, IsBackgroundOrigin, SILENCE_PHASE, type TaskMeta } from '../../Common/Tasks';
 import type { DiscoveryRuns } from './DiscoveryRuns';
 import { OBJECT_LIST_INDEX_PHASE } from './ObjectListWalks';
 
@@ -9,6 +9,13 @@ const fallback = (backendNotes: string, objectRead?: TaskMeta['objectRead']) => 
     discoveryPhase: 'segmentation-fallback',
     backendNotes,
     objectRead,
+});
+
+/** It goes before the long reads that wait: by then its device might have let too many of them time out. */
+const afterSilence = (backendNotes: string, objectRead?: TaskMeta['objectRead']) => ({
+    ...fallback(backendNotes, objectRead),
+    discoveryPhase: SILENCE_PHASE,
+    priority: TASK_PRIORITY.REFRESH,
 });
 
 /** Users see the notes beside the request. */
@@ -38,6 +45,11 @@ const FOLLOW_UPS = {
     ),
     'property-list-to-standard-properties': fallback(
         'On refusal of property=property-list - Automatically request the standard properties of the object type',
+    ),
+    'silence-to-property-list': afterSilence('On no answer to a long read - Automatically send request for property-list'),
+    'silence-to-object-list-index-zero': afterSilence(
+        'On no answer to property=object-list - Automatically send request for object-list index=0',
+        'object-list',
     ),
 };
 

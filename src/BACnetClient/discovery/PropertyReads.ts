@@ -90,14 +90,15 @@ export function ReadByName(object: NetworkObject, given: readonly number[], meta
     }
 }
 
+export function ReadPropertyList({ networkKey, target }: NetworkObject, meta: TaskMeta, { messenger }: Reader): void {
+    const propertyList = target(BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST);
+    messenger.SendReadProperty(networkKey, [propertyList], { ...meta, objectRead: 'property-list' });
+}
+
 /** By way of the Property_List, where the device may have one. */
 export function ReadOneByOne(object: NetworkObject, meta: TaskMeta, reader: Reader): void {
-    const { messenger, networkCatch } = reader;
     const deviceKey = networkKeyDecoder.GetDeviceNetworkKey(object.networkKey) || object.networkKey;
-    if (Number(networkCatch.get(deviceKey, BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION)) < FIRST_REVISION_WITH_PROPERTY_LIST) {
-        ReadStandardProperties(object, meta, reader);
-    } else {
-        const propertyList = object.target(BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST);
-        messenger.SendReadProperty(object.networkKey, [propertyList], { ...meta, objectRead: 'property-list' });
-    }
+    const revision = Number(reader.networkCatch.get(deviceKey, BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION));
+    const read = revision < FIRST_REVISION_WITH_PROPERTY_LIST ? ReadStandardProperties : ReadPropertyList;
+    read(object, meta, reader);
 }

@@ -4,22 +4,41 @@ import type { DiscoverySchedulerDiagnostics } from '../../Common/Records/Discove
 import type { RequestData } from '../../Common/Records/Replies';
 import { TASK_ACTIONS } from '../../Common/TaskActions';
 import { IsFlagSet } from '../../Common/taskParameters';
-import type { PropertyElement, TaskMeta } from '../../Common/Tasks';
-import type { Messenger } from '../contracts';
+import { RunsOf, type PropertyElement, type TaskMeta } from '../../Common/Tasks';
+import type { InFlightTable, Messenger } from '../contracts';
 import { BACNET_PROPERTY_IDENTIFIER_ALL, BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST } from './DiscoveryCapabilities';
 import { BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST } from './DiscoveryCapabilities';
 import type { FollowUp, FollowUps } from './FollowUps';
 import type { NetworkObject, Reader } from './PropertyReads';
-import { ObjectAt, ReadOneByOne, ReadStandardProperties } from './PropertyReads';
+import { ObjectAt, ReadOneByOne, ReadPropertyList, ReadStandardProperties } from './PropertyReads';
 
 const logger = loggerObj.child({ label: 'DiscoveryScheduler' });
 
-/** Queues smaller reads in place of one that a device has refused. */
+/** A request for several objects goes under the key of their device. */
+function objectOf(networkKey: string, element: PropertyElement): NetworkObject {
+    const [objectType, objectInstance] = [Number(element.objectType), Number(element.objectInstance)];
+    const objectKey = networkKeyDecoder.UpdateNetworkKey(
+        networkKey,
+        false,
+        false,
+        false,
+        false,
+        false,
+        objectType,
+        objectInstance,
+    );
+    return ObjectAt(objectKey || networkKey, objectType, objectInstance);
+}
+
+/** Queues smaller reads in place of one that a device has refused, or left without an answer. */
 export class RefusedReads {
     private count = 0;
 
     constructor(
-        private readonly core: Reader & { messenger: Pick<Messenger, 'BACnetQueuePush'> },
+        private readonly core: Reader & {
+            messenger: Pick<Messenger, 'BACnetQueuePush'>;
+            inFlight: Pick<InFlightTable, 'mayLoseLong'>;
+        },
         private readonly followUps: FollowUps,
     ) {}
 
@@ -50,6 +69,29 @@ export class RefusedReads {
         return fallbacks.length;
     }
 
+    /**
+     * Long answers may be lost on their way, and short ones not. So whoever has answered before is asked for a short list in place
+     * of what stayed without an answer, and only an answer to that leads on: who is gone costs no more than that.
+     */
+    replaceUnanswered({ parameters }: RequestData): number {
+        const { networkKey, properties = [], _meta = {} } = parameters ?? { networkKey: '' };
+        const [element, ...others] = properties;
+        if (!element || !_meta.objectRead || !this.followUps.isWanted(_meta)) return 0;
+        if (!RunsOf(_meta).some(run => this.core.inFlight.mayLoseLong(networkKey, run))) return 0;
+        const object = objectOf(networkKey, element);
+        const property = Number(element.propertyIdentifier);
+        // In a scan one lost frame must not decide. Whoever has asked for it himself hears soon that nobody answers.
+        const own = { origin: _meta.origin, retryCount: _meta.discoveryRunId ? 1 : 0 };
+        const meta = (kind: FollowUp) => ({ ...this.followUps.metaFor(kind, _meta), ...own });
+        if (property === BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST && !IsFlagSet(element.usePropertyArrayIndex))
+            this.readObjectList(object, 0, meta('silence-to-object-list-index-zero'));
+        else if (property === BACNET_PROPERTY_IDENTIFIER_ALL || others.length > 0)
+            ReadPropertyList(object, meta('silence-to-property-list'), this.core);
+        else return 0;
+        this.count++;
+        return 1;
+    }
+
     diagnostics(): Pick<DiscoverySchedulerDiagnostics, 'segmentationFallbackCount'> {
         return { segmentationFallbackCount: this.count };
     }
@@ -59,26 +101,14 @@ export class RefusedReads {
     }
 
     private fallbacksFor(networkKey: string, element: PropertyElement, refused: TaskMeta | undefined): (() => unknown)[] {
-        const [objectType, objectInstance] = [Number(element.objectType), Number(element.objectInstance)];
-        // A request for several objects goes under the key of their device.
-        const objectKey = networkKeyDecoder.UpdateNetworkKey(
-            networkKey,
-            false,
-            false,
-            false,
-            false,
-            false,
-            objectType,
-            objectInstance,
-        );
-        const object = ObjectAt(objectKey || networkKey, objectType, objectInstance);
+        const object = objectOf(networkKey, element);
         const meta = (kind: FollowUp) => this.followUps.metaFor(kind, refused);
         if (IsFlagSet(element.usePropertyArrayIndex)) return [];
         switch (Number(element.propertyIdentifier)) {
             case BACNET_PROPERTY_IDENTIFIER_ALL: {
                 const properties = () => ReadOneByOne(object, meta('property-all-to-property-list'), this.core);
                 const objects = () => this.readObjectList(object, 0, meta('property-all-to-object-list-index-zero'));
-                return objectType === BACNET_OBJECT_TYPE_DEVICE ? [properties, objects] : [properties];
+                return object.objectType === BACNET_OBJECT_TYPE_DEVICE ? [properties, objects] : [properties];
             }
             case BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST:
                 return [() => this.readObjectList(object, 0, meta('object-list-to-index-zero'))];

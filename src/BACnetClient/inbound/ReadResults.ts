@@ -1,7 +1,7 @@
 import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../Common/NetworkKey';
 import type { BACnetJSONPacket, ObjectId, PacketNode } from '../../Common/Packet';
 import { ListOf, Member, NumberOf, ObjectIdOf, TextOf } from '../../Common/Packet';
-import type { TaskMeta } from '../../Common/Tasks';
+import { IsIdentityRead, type TaskMeta } from '../../Common/Tasks';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import {
     BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST,
@@ -63,6 +63,13 @@ export class ReadResults {
             return logger.error(
                 `ProcessReadProperty: Missing ObjectIdentifier, PropertyIdentifier or PropertyValue. packet: ${summarizePacketForLog(packet, networkKey)}`,
             );
+        }
+        const announced = IsIdentityRead(answered) && ObjectIdOf(value, 'ObjectIdentifier');
+        if (announced) {
+            const { instance } = announced;
+            const deviceKey = networkKeyDecoder.UpdateNetworkKey(networkKey, false, false, false, false, instance);
+            if (deviceKey) this.context.discovery.handleIAm(deviceKey);
+            return;
         }
         const objectKey = objectKeyOf(networkKey, object);
         if (objectKey) this._ProcessPropertyValue(objectKey, object, property, value, answered);

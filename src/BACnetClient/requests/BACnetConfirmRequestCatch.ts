@@ -188,6 +188,10 @@ export class CBACnetConfirmRequestCatch {
         return this.stations.answersIn(GetStationKey(networkKey), discoveryRunId);
     }
 
+    mayLoseLong(networkKey: string, discoveryRunId: string): boolean {
+        return this.stations.mayLoseLong(GetStationKey(networkKey), discoveryRunId);
+    }
+
     /** A router did not pass on what was sent to a network behind it. */
     noteRejection(rejection: RouterRejection): void {
         for (const request of this.active.values()) {

@@ -2,6 +2,10 @@ import { AgedMap } from './AgedMap';
 
 /** A station that lets more requests than these time out in a row doesn't lose frames: it is gone. */
 const MAX_LOST_IN_A_ROW = 16;
+/** What is out at a time, twice. After that many it gets no short questions in place of the long ones either. */
+const MAX_LONG_LOST_IN_A_ROW = 20;
+/** The two reads of a device that its user has selected. */
+const MAX_LOST_BY_USER = 2;
 /**
  * One that has never answered may merely be slow. Ten are out at once, so that by then the first of them has had five times its
  * timeout to be answered.
@@ -61,6 +65,14 @@ export class StationAnswers {
     answersIn(station: string, discoveryRunId: string): boolean {
         const known = this.stations.get(station);
         return known?.discoveryRunId === discoveryRunId && known.lost <= MAX_LOST_IN_A_ROW;
+    }
+
+    /** Whether it has answered in that run, or outside any, and has let so few requests time out since that only long answers may be lost. */
+    mayLoseLong(station: string, discoveryRunId: string): boolean {
+        const known = this.stations.get(station);
+        if (!known || known.state === 'unheard') return false;
+        if (!discoveryRunId) return known.lost <= MAX_LOST_BY_USER;
+        return known.discoveryRunId === discoveryRunId && known.lost <= MAX_LONG_LOST_IN_A_ROW;
     }
 
     clear(): void {

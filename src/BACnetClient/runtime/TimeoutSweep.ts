@@ -135,7 +135,8 @@ export class TimeoutSweep {
                 ? covSubscriptions.RecordCovTaskOutcome(requestData, { ok: false, reason: HINDRANCES[where.hindrance] })
                 : covSubscriptions.RecordCovTimeout(requestData);
         Attempt(recordCov, logger.error, notTold);
-        this.EmitConfirmedRequestTimeoutNotification(entry, failure);
+        const isReplaced = where.at === 'device' && discovery.handleSilence(requestData) > 0;
+        if (!isReplaced) this.EmitConfirmedRequestTimeoutNotification(entry, failure);
         discovery.handleReadEnded(requestData, false);
     }
 

@@ -62,10 +62,13 @@ export class DiscoverTool {
         }
     }
 
-    /** Counts for every scan that runs: no I-Am says which one it answers. */
-    TakeIAm(sender: string, instance: number): void {
+    /** Counts for every scan that runs: no I-Am says which one it answers. `isRead` tells that the device was asked in another way. */
+    TakeIAm(sender: string, instance: number, isRead = false): void {
         const deviceKey = `${NetworkKeyDecoder.GetRouterNetworkKey(sender)}/${instance}`;
-        for (const run of this.runs.values()) run.sightings.Note(deviceKey, 'announced');
+        for (const { sightings } of this.runs.values()) {
+            sightings.Note(deviceKey, 'announced');
+            if (!isRead) sightings.Note(deviceKey, 'heard');
+        }
     }
 
     TakeAnswer(request: TaskParameters, packet: BACnetJSONPacket): void {

@@ -1,6 +1,7 @@
 import { Member, MembersOf, ObjectIdOf, type BACnetJSONPacket, type PacketNode } from '../../Common/Packet';
+import type { RequestData } from '../../Common/Records/Replies';
 import { WILDCARD_INSTANCE } from '../../Common/taskParameters';
-import type { NumberOrText } from '../../Common/Tasks';
+import { IsIdentityRead, type NumberOrText } from '../../Common/Tasks';
 import { DeviceHealthPoller } from '../BACnetActions/DeviceHealthPoller';
 import { BACnetEnumerations, NetworkKeyDecoder } from '../bridge';
 import { EscapeHtml } from '../../Common/EscapeHtml';
@@ -138,10 +139,21 @@ function askFormer({ _meta: { path, deviceInstance } }: DeviceEntry, tree: Devic
         if (_meta.deviceInstance !== deviceInstance) DeviceHealthPoller.AskWhoItIs(_meta.path);
 }
 
+/** The identifier in an I-Am, or in the answer to the question of a scan that takes its place. */
+export const AnnouncedBy = ({ BACnetPacket }: BACnetJSONPacket, { parameters }: RequestData = {}): PacketNode | undefined =>
+    IsIdentityRead(parameters?._meta)
+        ? Member(BACnetPacket.ComplexAckPDU, 'ReadPropertyAck', 'PropertyValue', 'ObjectIdentifier')
+        : Member(BACnetPacket.UnconfirmedRequestPDU, 'IAmRequest', 'IAmDeviceIdentifier');
+
 /** Puts the announced device into the tree and what it says of itself into the map. */
-export function IAmACK(networkKey: string, packet: BACnetJSONPacket, properties: PropertyMap, tree: DeviceTreeDatabase): void {
-    const request = Member(packet.BACnetPacket.UnconfirmedRequestPDU, 'IAmRequest');
-    const identifier = Member(request, 'IAmDeviceIdentifier');
+export function IAmACK(
+    networkKey: string,
+    packet: BACnetJSONPacket,
+    properties: PropertyMap,
+    tree: DeviceTreeDatabase,
+    request?: RequestData,
+): void {
+    const identifier = AnnouncedBy(packet, request);
     const instance = ObjectIdOf(identifier)?.instance;
     const device = instance !== undefined && tree.InsertDevice(networkKey, instance);
     if (!device) return;
@@ -154,7 +166,7 @@ export function IAmACK(networkKey: string, packet: BACnetJSONPacket, properties:
         ForgetUnconfigured(NetworkKeyDecoder.GetRouterNetworkKey(networkKey) || '', tree);
     }
     const entry = properties.Ensure(device._meta.path);
-    for (const { name, node } of MembersOf(request)) {
+    for (const { name, node } of MembersOf(Member(packet.BACnetPacket.UnconfirmedRequestPDU, 'IAmRequest'))) {
         const key = IAmKeyMapLookup.get(name) ?? name;
         entry[key] = CreatePropertyNode(key, identifier, CreatePropertyIdentifier(key), CreatePropertyValue(node));
     }

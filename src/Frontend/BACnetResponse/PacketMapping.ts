@@ -6,7 +6,7 @@ import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
 import type { PropertyMap } from '../stores/PropertyMap';
 import type { ReplyQueueItem } from '../stores/Queue';
 import { ReadPropertyACK, ReadPropertyMultipleACK } from './Acknowledgements';
-import { IAmACK } from './IAm';
+import { AnnouncedBy, IAmACK } from './IAm';
 import { RefusedRead } from './RefusedRead';
 
 type Handler = (
@@ -50,7 +50,8 @@ export const IsPacketValid = (type: string | false): boolean => VALID_PACKET_TYP
 export function MapPacketDataToPropertiesList(item: ReplyQueueItem, properties: PropertyMap, tree: DeviceTreeDatabase): boolean {
     const type = GetPacketType(item.payload);
     if (type && !IsPacketValid(type)) logger.debug(`unsupported packet type: ${type}`, { networkKey: item.networkKey });
-    VALID_PACKET_TYPES.get(type)?.(item.networkKey, item.payload, properties, tree, item.requestData);
+    const handle = AnnouncedBy(item.payload, item.requestData) ? IAmACK : VALID_PACKET_TYPES.get(type);
+    handle?.(item.networkKey, item.payload, properties, tree, item.requestData);
     return IsPacketValid(type);
 }
 

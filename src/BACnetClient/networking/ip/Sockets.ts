@@ -10,8 +10,7 @@ export function CloseSocket(socket: Socket): Promise<void> {
     return new Promise<void>(resolve => socket.close(resolve)).catch(() => undefined); // it was closed already
 }
 
-/** On all interfaces without an address. A socket that can't be bound is closed. */
-export async function BindSocket(port: number, address: string | null, { reuseAddr = false } = {}): Promise<Socket> {
+async function bind(port: number, address: string | null, reuseAddr: boolean): Promise<Socket> {
     const socket = createSocket({ type: 'udp4', reuseAddr });
     try {
         const bound = once(socket.bind({ port, address: address ?? undefined, exclusive: true }), 'listening');
@@ -20,6 +19,23 @@ export async function BindSocket(port: number, address: string | null, { reuseAd
         return socket;
     } catch (error) {
         await CloseSocket(socket);
+        throw error;
+    }
+}
+
+/**
+ * On all interfaces without an address. A socket that can't be bound is closed. Windows gives out the port of one adapter although
+ * another program holds it on all of them, and that program gets no answers any more: so it is tried on all of them first.
+ */
+export async function BindSocket(
+    port: number,
+    address: string | null,
+    { reuseAddr = false, platform = process.platform } = {},
+): Promise<Socket> {
+    try {
+        if (platform === 'win32' && address && !reuseAddr) await CloseSocket(await bind(port, null, reuseAddr));
+        return await bind(port, address, reuseAddr);
+    } catch (error) {
         const { code } = error as NodeJS.ErrnoException;
         throw code === 'EADDRINUSE' || code === 'EACCES' ? new BacnetIpPortInUse(port, address) : error;
     }

@@ -11,7 +11,7 @@ import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import { useNetworkStateStore } from '../../stores/NetworkState';
 import type { Queue } from '../../stores/Queue';
 import { SettingSeconds } from '../../stores/SettingSeconds';
-import { ClearDiscoveryCache, ClearQueue, SendDiscoverDevices, SendDiscoverObjects } from '../Senders';
+import { ClearDiscoveryCache, ClearQueue, SendDiscoverDevices, SendDiscoverObjects, SendReadProperty } from '../Senders';
 import { Answers } from './Answers';
 import * as Tasks from './ScanTasks';
 import { Sightings } from './Sightings';
@@ -179,6 +179,8 @@ export class ScanRun {
                 this.unasked.add(name);
             }
         }
+        const identityRead = names.includes('IP') && Tasks.ConfigureIdentityRead(this.options);
+        if (identityRead) SendReadProperty(identityRead);
         this.message = 'Step 1 of 3: finding devices ...';
         // A link without its token, or its hub, takes none yet.
         while (this.unasked.size > 0) {

@@ -1,8 +1,9 @@
-import { DESTINATION_ADDRESS_BROADCAST, type NetworkTypeName } from '../../../Common/NetworkKey';
+import { BACNET_OBJECT_TYPE_DEVICE, DESTINATION_ADDRESS_BROADCAST, type NetworkTypeName } from '../../../Common/NetworkKey';
 import { EXISTING_SC_CONNECTION, NetworkOf } from '../../../Common/Networks';
-import { MAX_BACNET_OBJECT_INSTANCE } from '../../../Common/taskParameters';
+import { MAX_BACNET_OBJECT_INSTANCE, WILDCARD_INSTANCE } from '../../../Common/taskParameters';
 import { TASK_PRIORITY } from '../../../Common/TaskPriorities';
-import type { NumberOrText, TaskMeta, TaskParameters } from '../../../Common/Tasks';
+import { WHO_IS_PHASE, type NumberOrText, type TaskMeta, type TaskParameters } from '../../../Common/Tasks';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { logger, NetworkKeyDecoder } from '../../bridge';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import type { PropertyMap } from '../../stores/PropertyMap';
@@ -101,7 +102,24 @@ export function ConfigureDiscoverDevices(options: ScanOptions, network: NetworkT
         broadcast: !address,
         // No key can name a remote network without a station on it.
         ...(remote && { remoteNetwork: remote }),
-        _meta: { ...ConfigureMeta(options, 'who-is'), requestId: WhoIsRequestPrefix(options.discoveryRunId) + network },
+        _meta: { ...ConfigureMeta(options, WHO_IS_PHASE), requestId: WhoIsRequestPrefix(options.discoveryRunId) + network },
+    };
+}
+
+/**
+ * A device may hear the Who-Is and broadcast an I-Am that never gets here. So who is asked by his address alone is asked for his
+ * identifier too, where one question is enough. Old devices refuse the wildcard: as it asks beside the Who-Is, its failure is no news.
+ */
+export function ConfigureIdentityRead(options: ScanOptions): TaskParameters | undefined {
+    const asked = options.properties ?? {};
+    const { low, high } = limitsOf(asked);
+    const isForAll = low === 0 && high === MAX_BACNET_OBJECT_INSTANCE;
+    if (!asked.targetAddress || networkOf(asked) || !(isForAll || low === high)) return undefined;
+    const objectInstance = isForAll ? WILDCARD_INSTANCE : low;
+    return {
+        networkKey: NetworkKeyDecoder.UpdateNetworkKey('', 'IP', asked.targetAddress, '0') || '',
+        properties: [{ objectType: BACNET_OBJECT_TYPE_DEVICE, objectInstance, propertyIdentifier: PROPERTY.OBJECT_IDENTIFIER }],
+        _meta: { ...ConfigureMeta(options, WHO_IS_PHASE), procedureReplyId: WHO_IS_PHASE },
     };
 }
 

@@ -1,4 +1,4 @@
-import type { TaskParameters } from '../../../Common/Tasks';
+import { SILENCE_PHASE, type TaskParameters } from '../../../Common/Tasks';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { NetworkKeyDecoder } from '../../bridge';
 import { HasGaps } from '../../Common/Values/ObjectLists';
@@ -10,7 +10,10 @@ import type { PropertyMap } from '../../stores/PropertyMap';
 
 /** What a scan sees of a device. */
 export type Sighting =
+    /** It has said who it is. */
     | 'announced'
+    /** By an I-Am, and not only when asked by its address. */
+    | 'heard'
     /** The scan asks for its objects. */
     | 'read'
     | 'answered'
@@ -18,6 +21,10 @@ export type Sighting =
     | 'timedOut'
     /** It refused a read for which no other way was tried, so that an object or its list of them is missing. */
     | 'leftOut'
+    /** All answers to the long read of an object were lost, and that to a short one was not: it may be chance. */
+    | 'clippedOnce'
+    /** That of a second object too, or of its Device object. */
+    | 'clipped'
     /** It doesn't know an object that was to be read. */
     | 'outdated';
 
@@ -34,10 +41,16 @@ export class Sightings {
     /** Its reads that have timed out and not been answered since, by device key. */
     private readonly open = new Map<string, Set<string>>();
 
-    /** Behind a slow gateway many reads are answered after their timeout: nothing is missing then. */
+    /**
+     * Behind a slow gateway many reads are answered after their timeout: nothing is missing then. What became of a question to an
+     * address says nothing of a device.
+     */
     Note(deviceKey: string, sighting: Sighting, read?: TaskParameters): void {
+        if (NetworkKeyDecoder.GetDeviceInstance(deviceKey) === false) return;
         const seen = this.seen.get(deviceKey) ?? new Set();
         this.seen.set(deviceKey, seen.add(sighting));
+        if (read?._meta?.discoveryPhase === SILENCE_PHASE && ['answered', 'refused'].includes(sighting))
+            seen.add(read.networkKey === deviceKey || seen.has('clippedOnce') ? 'clipped' : 'clippedOnce');
         if (!read || !seen.has('timedOut')) return;
         const open = this.open.get(deviceKey) ?? new Set();
         this.open.set(deviceKey, open);
@@ -67,9 +80,7 @@ export class Sightings {
             seen.has('timedOut') ? hasReplied(seen) : seen.has('leftOut') && seen.has('answered');
         const isFromBefore = (key: string) => IsFromBefore(deviceTree.GetDevice(key));
         const { HostedKindOf } = useOwnDevicesStore();
-        const heard = this.keysOf(
-            (seen, key) => (seen.has('announced') || seen.has('answered')) && NetworkKeyDecoder.GetDeviceInstance(key) !== false,
-        ).map(HostedKindOf);
+        const heard = this.keysOf(seen => seen.has('announced') || seen.has('answered')).map(HostedKindOf);
         const isSilent = (seen: Seen) => seen.has('timedOut') && !hasReplied(seen);
         const isRefusing = (seen: Seen) => seen.has('refused') && !seen.has('answered') && !seen.has('timedOut');
         // Whoever refuses in the name of a device from before is another.
@@ -81,6 +92,8 @@ export class Sightings {
             incomplete: this.keysOf((seen, key) => isIncomplete(seen) && !isCutShort(seen, key)),
             outdated: this.keysOf(seen => seen.has('outdated') && seen.has('answered')),
             cutShort: this.keysOf(isCutShort),
+            clipped: this.keysOf(seen => seen.has('clipped')).length,
+            unheard: this.keysOf(seen => seen.has('announced') && !seen.has('heard')).length,
             found: heard.filter(kind => kind === undefined).length,
             foundVirtual: heard.filter(kind => kind === 'virtual').length,
         } satisfies Partial<ScanOutcome>;

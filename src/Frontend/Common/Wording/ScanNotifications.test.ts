@@ -12,10 +12,28 @@ it.each<[Partial<ScanOutcome>, string, string, RegExp?]>([
     [{ foundVirtual: 2 }, 'info', 'Scan finished: only virtual devices answered', /firewall/],
     [{ asksForUs: true }, 'info', 'Scan finished: it asked for this Brindor alone', /all instances/],
     [{ asksForUs: true, found: 1 }, 'success', 'Scan finished: 1 device answered'],
+    [{ found: 9, clipped: 2 }, 'warning', 'Scan finished: long answers of 2 devices get lost', /MTU/],
+    [
+        { clipped: 1, incomplete: ['/IP/10.0.0.9:47808/0//7'] },
+        'warning',
+        "Scan finished: 1 device didn't answer every read",
+        /MTU/,
+    ],
+    [{ found: 1, unheard: 1 }, 'info', "Scan finished: 1 device answered, but its I-Am didn't arrive", /subnet masks/],
     [{ found: 2, silent: ['/IP/10.0.0.9:47808/0//7'] }, 'warning', "Scan finished: 1 device didn't answer"],
 ])('%j ends as %s: %s', (seen, type, heading, advice = /^/) => {
     const none = { silent: [], incomplete: [], outdated: [], cutShort: [], refusing: [] };
-    const outcome = { ...none, cancelled: false, sendFailures: [], askedOn: ['IP'], asksForUs: false, found: 0, foundVirtual: 0 };
+    const outcome = {
+        ...none,
+        cancelled: false,
+        sendFailures: [],
+        askedOn: ['IP'],
+        asksForUs: false,
+        found: 0,
+        foundVirtual: 0,
+        unheard: 0,
+        clipped: 0,
+    };
     const told = BuildDiscoveryFinishedNotification({ ...outcome, ...seen } as ScanOutcome);
     expect(told).toMatchObject({ type, heading });
     expect(told.advice ?? '').toMatch(advice);

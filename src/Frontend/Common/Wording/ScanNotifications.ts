@@ -39,6 +39,10 @@ export interface ScanOutcome {
     /** How many devices were heard, and how many of our virtual ones; our own device isn't counted. */
     found: number;
     foundVirtual: number;
+    /** How many gave only short answers: the long ones got lost. */
+    clipped: number;
+    /** How many have said who they are when asked by their address, and sent no I-Am that got here. */
+    unheard: number;
 }
 
 /** An empty hub has a hint of its own. */
@@ -46,6 +50,13 @@ const NOBODY_ADVICE: Partial<Record<NetworkTypeName, string>> = {
     IP: "Check the adapter and the UDP port on the Connect page, the scan's address and instance range, and this computer's firewall. Devices on another subnet are reached through a BBMD.",
     MSTP: "Check the baud rate on the Connect page, the wiring, and the scan's network and instance range. Settings, MS/TP diagnostics shows which MAC addresses are heard.",
 };
+
+/** Else such a device would be missing in the next scan, and nobody would know why. */
+const UNHEARD_ADVICE =
+    "A scan of the whole network misses it if its broadcasts don't get here. If it is in this computer's subnet, compare the subnet masks of the two. In another subnet, register with a BBMD, or check that the BBMDs list each other.";
+
+const CLIPPED_ADVICE =
+    'Short answers arrive and long ones get lost. On an IP network look for a VPN, a tunnel or a firewall on the way that drops long packets (MTU) or fragments; on an MS/TP trunk for noise: wiring, termination, bias.';
 
 const notification = (type: string, heading: string, message = heading): NotificationRecord => ({
     type,
@@ -63,7 +74,7 @@ const failure = (heading: string, message: string): NotificationRecord => ({
 const instanceOf = (deviceKey: string) => Number(NetworkKeyDecoder.GetDeviceInstance(deviceKey));
 
 function BuildUnansweredNotification(
-    { silent, mayBeElsewhere, incomplete, outdated, cutShort, refusing, found, foundVirtual }: ScanOutcome,
+    { silent, mayBeElsewhere, incomplete, outdated, cutShort, refusing, clipped, found, foundVirtual }: ScanOutcome,
     finished: string,
 ): NotificationRecord {
     const groups = [
@@ -89,7 +100,7 @@ function BuildUnansweredNotification(
             `${finished}: ${groups.map(({ title }) => title).join(', ')}`,
             groups.map(({ title, keys }) => `${title}: ${Preview(keys.map(key => String(instanceOf(key))))}.`).join(' '),
         ),
-        advice: `${mayBeElsewhere ? `${IN_ANOTHER_BUILDING} ` : ''}What they hold may be missing or old. Look their requests up in the Activity Log, then ${outdated.length > 0 ? 'choose Clear Network Tree and ' : ''}scan again.${patience}`,
+        advice: `${mayBeElsewhere ? `${IN_ANOTHER_BUILDING} ` : ''}${clipped > 0 ? `${CLIPPED_ADVICE} ` : ''}What they hold may be missing or old. Look their requests up in the Activity Log, then ${outdated.length > 0 ? 'choose Clear Network Tree and ' : ''}scan again.${patience}`,
         htmlDescription: true,
         fullDescription: `<p>${Plural(found + foundVirtual, 'device')} found.</p>${groups.map(({ title, keys }) => `<p>${title}:</p><ul>${keys.map(item).join('')}</ul>`).join('')}`,
     };
@@ -110,7 +121,10 @@ export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): Notifi
     const finished = GetLocalization('discover.Messages.Notifications.Completed');
     if ([silent, incomplete, outdated, cutShort, refusing].some(({ length }) => length > 0))
         return BuildUnansweredNotification(outcome, finished);
-    const { found, foundVirtual } = outcome;
+    const { found, foundVirtual, unheard, clipped } = outcome;
+    if (clipped > 0) return failure(`${finished}: long answers of ${Plural(clipped, 'device')} get lost`, CLIPPED_ADVICE);
+    if (unheard > 0)
+        return { ...failure(`${finished}: 1 device answered, but its I-Am didn't arrive`, UNHEARD_ADVICE), type: 'info' };
     if (found > 0) return notification('success', `${finished}: ${Plural(found + foundVirtual, 'device')} answered`);
     if (outcome.asksForUs && foundVirtual === 0)
         return {

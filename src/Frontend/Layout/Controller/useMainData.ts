@@ -4,6 +4,7 @@ import { useChannel } from '../../../PageCommon/useChannel';
 import { DeviceHealthPoller } from '../../BACnetActions/DeviceHealthPoller';
 import { ClearDiscoveryCache, ClearQueue } from '../../BACnetActions/Senders';
 import { DeviceKeyOf } from '../../BACnetResponse/Filing';
+import { AnnouncedBy } from '../../BACnetResponse/IAm';
 import { IsTooLongToRead } from '../../BACnetResponse/RefusedRead';
 import { ApplicationSettings, EventNames, logger, MessageChannels } from '../../bridge';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
@@ -74,9 +75,9 @@ export function useMainData({ selectedKey }: MainDataOptions) {
         queue,
         onApplied(items) {
             for (const { networkKey, requestData, payload } of items) {
-                const announced = ObjectIdOf(payload.BACnetPacket.UnconfirmedRequestPDU, 'IAmRequest', 'IAmDeviceIdentifier');
+                const announced = ObjectIdOf(AnnouncedBy(payload, requestData));
                 if (announced) {
-                    tool.TakeIAm(networkKey, announced.instance);
+                    tool.TakeIAm(networkKey, announced.instance, payload.BACnetPacket.ComplexAckPDU !== undefined);
                     DeviceHealthPoller.NoteSign(DeviceKeyOf(networkKey, deviceTree, announced.instance));
                 }
                 tool.TakeOutcome(requestData, payload.BACnetPacket.ComplexAckPDU ? 'answered' : 'refused');
