@@ -133,8 +133,12 @@ export class AppWindows {
             throw new ShellError('browser-missing', 'No Chrome, Edge or Chromium was found on this computer');
         const failures: string[] = [];
         for (const executable of executables) {
-            const open = () => this.openWith(executable, native, window);
-            // One that has ended by itself may only have started itself anew, without the program's pipes, as after an update.
+            const open = () =>
+                this.openWith(executable, native, window).catch((error: Error) => {
+                    if (!this.isOver) this.events.onFailed(executable, error.message);
+                    throw error;
+                });
+            // One that ended by itself may only have started itself anew, without the program's pipes, as after an update.
             const openAgain = (error: ShellError) => (error.code === 'gone' && !this.isOver ? open() : Promise.reject(error));
             try {
                 return await open().catch(openAgain);
@@ -163,9 +167,9 @@ export class AppWindows {
             this.events.onStarted(product, executable);
             return opened;
         } catch (error) {
-            this.events.onFailed(executable, (error as Error).message);
+            const { hasEnded } = browser.connection;
             await browser.end();
-            throw error;
+            throw hasEnded ? new ShellError('gone', 'it ended before it opened a window') : error;
         } finally {
             this.forget(next);
         }
@@ -184,7 +188,7 @@ export class AppWindows {
     private async attach(connection: BrowserConnection, native: NativeWindows, next: NextWindow): Promise<OpenedWindow> {
         const { browser } = connection;
         const fallen = connection.ended.then(() =>
-            Promise.reject(new ShellError('gone', 'The browser ended before it opened the window')),
+            Promise.reject(new ShellError('browser-failed', 'The browser ended before it opened the window')),
         );
         const target = await within(Promise.race([next.target, fallen]), OPEN_LIMIT_MS, 'A new window');
         const { sessionId } = await browser.send('Target.attachToTarget', { targetId: target, flatten: true });
