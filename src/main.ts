@@ -100,6 +100,7 @@ const program: Program = {
 PrintSystemInfo();
 program.shell.listen(LOG_FORWARD_CHANNEL, (_, line) => WriteForwardedLogLine(line));
 shell.on('browserStarted', (version, executable) => loggerObj.info(`Browser: ${version} (${executable})`));
+shell.on('browserFailed', (executable, reason) => loggerObj.warn(`Browser failed: ${executable}: ${reason}`));
 shell.on('cannotHide', reason => loggerObj.warn(`Windows can't be hidden here: ${reason}`));
 shell.on('strayWindow', address => loggerObj.warn(`Closed a window that nobody asked for: ${address}`));
 shell.on('refusedMessage', (from, channel) => loggerObj.warn(`Refused a message of ${from.name} on ${channel}`));

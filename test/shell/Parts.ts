@@ -1,8 +1,9 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { startDisplay } from '../../scripts/display.mjs';
+import { findBrowsers } from '../../src/Platform/Shell/FindBrowsers';
 
 const root = join(import.meta.dirname, '..', '..');
 
@@ -40,6 +41,15 @@ export async function buildParts(): Promise<Parts> {
         profileRoot,
         remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 3 }),
     };
+}
+
+const [browser] = findBrowsers();
+
+/** A script in the place of a browser, with its options and pipes; it knows the installed one as $browser. */
+export function standIn({ profileRoot }: Parts, name: string, script: string): string {
+    const file = join(mkdtempSync(join(profileRoot, '..', 'stand-in-')), name);
+    writeFileSync(file, `#!/bin/bash\nbrowser='${browser}'\n${script}\n`, { mode: 0o755 });
+    return file;
 }
 
 /** A display of the test's own: the windows of other tests would take the focus. */

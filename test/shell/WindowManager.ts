@@ -6,6 +6,8 @@ declare module 'x11' {
     }
 }
 
+const ICONIC = 3;
+
 /** What a user sees and does through the window manager. */
 export class WindowManager {
     /** Windows that have come onto the screen. */
@@ -34,6 +36,10 @@ export class WindowManager {
 
     async active(): Promise<number | undefined> {
         return (await this.read('_NET_ACTIVE_WINDOW'))[0];
+    }
+
+    async minimise(window: number): Promise<void> {
+        this.client.SendClientMessage(this.root, window, await this.atom('WM_CHANGE_STATE'), 32, [ICONIC, 0, 0, 0, 0]);
     }
 
     async pressCloseButton(window: number): Promise<void> {

@@ -1,11 +1,11 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { closeSync, openSync, readdirSync } from 'node:fs';
 import { createServer } from 'node:net';
-import { join } from 'node:path';
+import { dirname } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { Needs } from '../Machine';
-import { buildParts, until, useOwnDisplay, type Parts } from './Parts';
+import { buildParts, standIn, until, useOwnDisplay, type Parts } from './Parts';
 import { isRunning, listeningPorts, processTree } from './Processes';
 
 let parts: Parts;
@@ -21,14 +21,14 @@ afterAll(() => {
     parts?.remove();
 });
 
-async function startProgram(environment: NodeJS.ProcessEnv = {}) {
+async function startProgram(environment: NodeJS.ProcessEnv = {}): Promise<[ChildProcess, displays: string]> {
     const { program, pageRoot, pageScript, client, profileRoot } = parts;
     const child = spawn(process.execPath, [program, pageRoot, pageScript, client, profileRoot], {
         env: { ...process.env, ...environment },
         stdio: ['ignore', 'pipe', 'inherit'],
     });
-    await once(child.stdout, 'data');
-    return child;
+    const [displays] = (await once(child.stdout, 'data')) as [Buffer];
+    return [child, String(displays)];
 }
 
 /** The main process alone is killed; all others must notice. */
@@ -40,7 +40,7 @@ async function kill(program: ChildProcess): Promise<void> {
 
 describe('a program with a window and a client process', () => {
     it('listens on no TCP port, and takes all its processes along when it is killed', async () => {
-        const program = await startProgram();
+        const [program] = await startProgram();
         const tree = processTree(program.pid!);
         expect(tree.some(({ command }) => command.includes('--type=renderer'))).toBe(true);
         expect(tree.some(({ command }) => command.includes(parts.client))).toBe(true);
@@ -53,17 +53,34 @@ describe('a program with a window and a client process', () => {
         await kill(program);
         const [leftover] = readdirSync(parts.profileRoot);
 
-        const next = await startProgram();
+        const [next] = await startProgram();
         expect(readdirSync(parts.profileRoot)).not.toContain(leftover);
         expect(readdirSync(parts.profileRoot)).toHaveLength(1);
         await kill(next);
     });
 
-    it('takes the next browser when one does not let itself be controlled', async () => {
-        const folder = join(parts.profileRoot, '..', 'broken');
-        mkdirSync(folder);
-        writeFileSync(join(folder, 'google-chrome'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });
-        const program = await startProgram({ PATH: `${folder}:${process.env.PATH}` });
+    it('takes the next browser when one ends, may not be run or opens no window', async () => {
+        const ends = standIn(parts, 'google-chrome-stable', 'exit 1');
+        const mayNotBeRun = standIn(parts, 'google-chrome', '');
+        const held = openSync(mayNotBeRun, 'r+'); // the system runs no file that is open for writing
+        const opensNone = standIn(parts, 'chromium', 'exec "$browser" "${@/--app=*/--no-startup-window}"');
+        const folders = [ends, mayNotBeRun, opensNone].map(file => dirname(file));
+        const [program] = await startProgram({ PATH: [...folders, process.env.PATH].join(':') });
+        closeSync(held);
+        await kill(program);
+    });
+
+    it.each([
+        [
+            'ends once, to start itself anew without the pipes',
+            '[ -e "$0.old" ] || { touch "$0.old"; "$browser" "$@" 3<&- 4<&- & exit; }',
+        ],
+        ["can't tell the displays", 'exec 3< <(exec sed -uz s/getScreenInfos/getNothing/ <&3 4>&-)'],
+    ])('starts with a browser that %s', async (_, script) => {
+        const SHELL_BROWSER = standIn(parts, 'browser', `${script}\nexec "$browser" "$@"`);
+        const [program, displays] = await startProgram({ SHELL_BROWSER });
+        const whole = { x: 0, y: 0, width: 1920, height: 1080 };
+        expect(JSON.parse(displays)).toEqual([{ primary: true, bounds: whole, workArea: whole }]);
         await kill(program);
     });
 });

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'v
 import { Shell, type AppWindow, type WindowEvents, type WindowOptions } from '../../src/Platform/Shell';
 import { Needs } from '../Machine';
 import { Keyboard } from '../program/Keyboard';
-import { buildParts, until, useOwnDisplay, type Parts } from './Parts';
+import { buildParts, standIn, until, useOwnDisplay, type Parts } from './Parts';
 import { contentSecurityPolicy } from './Policy';
 import { processTree } from './Processes';
 import { WindowManager } from './WindowManager';
@@ -196,6 +196,23 @@ describe('a window', () => {
         await loaded;
         expect(await window.invoke('title')).toBe('First window');
         await window.destroy();
+    });
+
+    it('runs on while nobody looks at it', async () => {
+        // The browser's own sleep for such pages, which else comes after hours.
+        const sleepsSoon = '--enable-features=InfiniteTabsFreezing:num_protected_tabs/0/freezing_visible_protection_time/1s';
+        vi.stubEnv('SHELL_BROWSER', standIn(parts, 'browser', `exec "$browser" "$@" ${sleepsSoon}`));
+        const other = new Shell({ name: 'shell-sleep', ...parts, contentSecurityPolicy });
+        onTestFinished(() => (vi.unstubAllEnvs(), other.quit()));
+        const window = await other.createWindow({ name: 'main', page: 'first.html' });
+        await until('the window is there', () => isListed(window));
+        await window.evaluate(`document.addEventListener('freeze', () => (window.sleeps = true))`);
+        await manager.minimise(window.nativeHandle!);
+        await until('the window is minimised', () => window.minimized);
+        await delay(5_000);
+        expect(await window.evaluate('window.sleeps')).toBeUndefined();
+        await window.evaluate(`navigator.locks.request('awake', { steal: true }, () => 0)`);
+        await until('it sleeps without its lock', () => window.evaluate('window.sleeps'));
     });
 
     it('tells when its page cannot be loaded', async () => {

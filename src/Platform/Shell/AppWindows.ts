@@ -1,9 +1,13 @@
 import type { ChildProcess } from 'node:child_process';
 import { Browser, type BrowserOptions, type FirstWindow } from './Browser';
 import type { BrowserConnection, BrowserSession } from './BrowserConnection';
+import { findBrowsers } from './FindBrowsers';
 import { openNativeWindows, type CaughtWindow, type NativeHandle, type NativeWindows } from './Native/NativeWindows';
 import { ShellError, within } from './ShellError';
 
+/** An administrator's rule may leave a browser that never answers; a slow disk needs its time. */
+const START_LIMIT_MS = 30_000;
+/** Counts from the first answer. Another such rule leaves a browser that shows its own windows alone, as one to sign in. */
 const OPEN_LIMIT_MS = 20_000;
 const OPENER_LIMIT_MS = 3_000;
 /** The window system tells of a new window before the browser does; later than this it tells of none. */
@@ -22,8 +26,10 @@ export interface OpenedWindow {
 export interface AppWindowsEvents {
     /** The browser starts; nothing of the program's has been loaded yet. */
     onStart(browser: BrowserSession): void;
-    /** It has answered: this is the one that shows the windows. */
+    /** It has opened a window: this is the one that shows them. */
     onStarted(version: string, executable: string): void;
+    /** It can't be used; it or another one is tried next. */
+    onFailed(executable: string, reason: string): void;
     onStray(address: string): void;
     onCrash(target: string, reason: string, exitCode: number): void;
     onClosed(target: string): void;
@@ -86,40 +92,97 @@ export class AppWindows {
         process.off('exit', this.killBrowser);
     }
 
-    /** From a page of the program; else by a call that the running browser takes over; else with a new browser. */
     private async openNext(window: FirstWindow, opener: Opener | undefined): Promise<OpenedWindow> {
         if (this.isOver) throw new ShellError('gone', 'The program is ending');
         const native = (this.native ??= await openNativeWindows(this.events.onNativeMissing));
-        let next = this.expectNext(native, this.browser?.processId);
+        const { browser } = this;
+        const opened = browser && this.targets.size > 0 && (await this.openFurther(browser, native, window, opener));
+        if (opened) return opened;
+        await browser?.end(); // it ends with its last window
+        return this.openFirst(native, window);
+    }
+
+    /** From a page of the program; else by a call that the running browser takes over. Nothing if its last window has closed meanwhile. */
+    private async openFurther(
+        browser: Browser,
+        native: NativeWindows,
+        window: FirstWindow,
+        opener: Opener | undefined,
+    ): Promise<OpenedWindow | undefined> {
+        const next = this.expectNext(native, browser);
         let call: ChildProcess | undefined;
-        // a page that just gets its document loses the world made in the last one; a page that closes or hangs opens nothing
-        const opening = opener && openFrom(opener, window).catch(() => openFrom(opener, window));
-        const isOpened = opening && (await within(opening, OPENER_LIMIT_MS, 'The opener').then(succeeded, failed));
-        if (!isOpened && this.browser && this.targets.size > 0) {
-            call = this.browser.openWindow(window.title);
-        } else if (!isOpened) {
-            await this.browser?.end(); // it ends with its last window
-            this.browser = await Browser.start(this.options, window, connection => {
-                next = this.expectNext(native, connection.process.pid);
-                this.watch(connection);
-            });
-            this.events.onStarted(this.browser.version, this.browser.executable);
-            process.off('exit', this.killBrowser).on('exit', this.killBrowser);
-        }
         try {
-            return await this.attach(this.browser!.connection, native, next);
+            // a page that just gets its document loses the world made in the last one; a page that closes or hangs opens nothing
+            const opening = opener && openFrom(opener, window).catch(() => openFrom(opener, window));
+            const isOpened = opening && (await within(opening, OPENER_LIMIT_MS, 'The opener').then(succeeded, failed));
+            if (!isOpened && this.targets.size === 0) return undefined;
+            if (!isOpened) call = browser.openWindow(window.title);
+            return await this.attach(browser.connection, native, next);
         } catch (error) {
             call?.kill(); // the browser has ended meanwhile, and the call has become a browser of its own
             throw error;
         } finally {
-            this.expected = undefined;
-            next.caught.cancel();
+            this.forget(next);
         }
     }
 
-    private expectNext(native: NativeWindows, browserProcess = 0): NextWindow {
+    /** With the first installed browser that opens it. */
+    private async openFirst(native: NativeWindows, window: FirstWindow): Promise<OpenedWindow> {
+        const executables = findBrowsers();
+        if (executables.length === 0)
+            throw new ShellError('browser-missing', 'No Chrome, Edge or Chromium was found on this computer');
+        const failures: string[] = [];
+        for (const executable of executables) {
+            const open = () =>
+                this.openWith(executable, native, window).catch((error: Error) => {
+                    if (!this.isOver) this.events.onFailed(executable, error.message);
+                    throw error;
+                });
+            // One that ended by itself may only have started itself anew, without the program's pipes, as after an update.
+            const openAgain = (error: ShellError) => (error.code === 'gone' && !this.isOver ? open() : Promise.reject(error));
+            try {
+                return await open().catch(openAgain);
+            } catch (error) {
+                if (this.isOver) throw error;
+                failures.push(`${executable} (${(error as Error).message})`);
+            }
+        }
+        const tried = failures.join(', ');
+        throw new ShellError(
+            'browser-failed',
+            `No browser that lets the program control its windows could be started. Tried: ${tried}`,
+        );
+    }
+
+    private async openWith(executable: string, native: NativeWindows, window: FirstWindow): Promise<OpenedWindow> {
+        const browser = new Browser(executable, this.options, window);
+        this.browser = browser;
+        process.off('exit', this.killBrowser).on('exit', this.killBrowser);
+        const next = this.expectNext(native, browser);
+        this.watch(browser.connection);
+        try {
+            const version = browser.connection.browser.send('Browser.getVersion');
+            const { product } = await within(version, START_LIMIT_MS, 'The browser');
+            const opened = await this.attach(browser.connection, native, next);
+            this.events.onStarted(product, executable);
+            return opened;
+        } catch (error) {
+            const { hasEnded } = browser.connection;
+            await browser.end();
+            throw hasEnded ? new ShellError('gone', 'it ended before it opened a window') : error;
+        } finally {
+            this.forget(next);
+        }
+    }
+
+    private expectNext(native: NativeWindows, browser: Browser): NextWindow {
         const target = new Promise<string>(resolve => (this.expected = resolve));
-        return { target, caught: native.catchNext(browserProcess) };
+        return { target, caught: native.catchNext(browser.processId) };
+    }
+
+    private forget(next: NextWindow): void {
+        this.expected = undefined;
+        next.caught.cancel();
     }
 
     private async attach(connection: BrowserConnection, native: NativeWindows, next: NextWindow): Promise<OpenedWindow> {

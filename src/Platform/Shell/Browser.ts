@@ -3,11 +3,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { BrowserConnection } from './BrowserConnection';
 import { makeProfile, removeProfile } from './BrowserProfile';
-import { findBrowsers } from './FindBrowsers';
-import { ShellError, within } from './ShellError';
 
-/** An administrator's rule may leave a browser that opens its window and never answers; a slow disk needs its time. */
-const START_LIMIT_MS = 30_000;
 const END_LIMIT_MS = 1_500;
 
 const disabledFeatures = [
@@ -18,6 +14,7 @@ const disabledFeatures = [
     'CalculateNativeWinOcclusion',
     'SpareRendererForSitePerProcess',
     'IntensiveWakeUpThrottling',
+    'msForceBrowserSignIn', // Edge's own
 ];
 
 /** Nothing of the browser's own reaches the network, asks the user or slows a hidden page down. */
@@ -40,6 +37,9 @@ const fixedFlags = [
     '--disable-extensions',
     '--password-store=basic',
     '--hide-crash-restore-bubble',
+    // On Windows it would start itself anew, without the program's pipes: with fewer rights, or (Edge) for a compatibility mode.
+    '--do-not-de-elevate',
+    '--edge-skip-compat-layer-relaunch',
     '--disable-background-timer-throttling',
     '--disable-renderer-backgrounding',
     '--disable-backgrounding-occluded-windows',
@@ -76,45 +76,28 @@ export interface FirstWindow {
 const blankPage = (title: string) =>
     `--app=data:text/html;charset=utf-8,${encodeURIComponent(`<title>${title.replace(/[<&]/g, '')}</title>`)}`;
 
-/** One run of the installed browser, with a profile of its own. */
+/** One run of an installed browser, with a profile of its own. */
 export class Browser {
-    private constructor(
-        readonly connection: BrowserConnection,
-        readonly version: string,
-        readonly profile: string,
-        readonly executable: string,
-        private readonly flags: string[],
-    ) {}
+    readonly connection: BrowserConnection;
+    private readonly profile: string;
+    private readonly flags: string[];
 
-    /** Starts the first installed browser that lets itself be controlled; `prepare` runs before its first answer. */
-    static async start(
+    /** Throws where the system refuses to run it. */
+    constructor(
+        readonly executable: string,
         options: BrowserOptions,
-        window: FirstWindow,
-        prepare: (connection: BrowserConnection) => void,
-    ): Promise<Browser> {
-        const executables = findBrowsers();
-        if (executables.length === 0)
-            throw new ShellError('browser-missing', 'No Chrome, Edge or Chromium was found on this computer');
-        const place = window.x === undefined || window.y === undefined ? [] : [`--window-position=${window.x},${window.y}`];
-        const first = [blankPage(window.title), `--window-size=${window.width},${window.height}`, ...place];
-        for (const executable of executables) {
-            const profile = makeProfile(options.program, options.profileRoot);
-            const flags = flagsOf(options, profile);
-            const connection = new BrowserConnection(executable, [...flags, ...first], environmentOf(profile));
-            prepare(connection);
-            try {
-                const { product } = await within(connection.browser.send('Browser.getVersion'), START_LIMIT_MS, executable);
-                return new Browser(connection, product, profile, executable, flags);
-            } catch {
-                connection.process.kill('SIGKILL');
-                await connection.ended;
-                removeProfile(profile);
-            }
+        { title, width, height, x, y }: FirstWindow,
+    ) {
+        this.profile = makeProfile(options.program, options.profileRoot);
+        this.flags = flagsOf(options, this.profile);
+        const place = x === undefined || y === undefined ? [] : [`--window-position=${x},${y}`];
+        const first = [blankPage(title), `--window-size=${width},${height}`, ...place];
+        try {
+            this.connection = new BrowserConnection(executable, [...this.flags, ...first], environmentOf(this.profile));
+        } catch (error) {
+            removeProfile(this.profile);
+            throw error;
         }
-        throw new ShellError(
-            'browser-failed',
-            `No browser that lets the program control its windows could be started. Tried: ${executables.join(', ')}`,
-        );
     }
 
     get processId(): number {

@@ -84,7 +84,7 @@ export class BrowserConnection {
     readonly browser = new BrowserSession(this);
     /** Settles when the browser has closed its pipe or its process has ended. */
     readonly ended: Promise<void>;
-    private gone = false;
+    hasEnded = false;
     private readonly sessions = new Map<string, BrowserSession>();
     private readonly input: Writable;
     private lastId = 0;
@@ -103,8 +103,8 @@ export class BrowserConnection {
         this.readMessages(output);
         this.ended = new Promise(resolve => {
             const end = () => {
-                if (this.gone) return;
-                this.gone = true;
+                if (this.hasEnded) return;
+                this.hasEnded = true;
                 for (const session of [this.browser, ...this.sessions.values()]) session.end('the browser has ended');
                 resolve();
             };

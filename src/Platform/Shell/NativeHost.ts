@@ -6,6 +6,7 @@ async function ask(request: HostRequest): Promise<string | number> {
     if (process.platform === 'win32') {
         if (request.kind === 'key') return (await import('./Native/WindowsKey')).sealedKey(request.file);
         const dialogs = await import('./Native/WindowsDialogs');
+        dialogs.drawSharply();
         return request.kind === 'message' ? dialogs.askMessage(request) : dialogs.askFile(request);
     }
     const dialogs = await import('./Native/GtkDialogs');

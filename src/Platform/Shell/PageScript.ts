@@ -2,7 +2,7 @@
 import { Endpoint } from './Endpoint';
 import { unpackBatch } from './Page/Batch';
 import { channelsOf } from './Page/Channels';
-import { guardNavigation, guardPointer, reportPermissions, reportState } from './Page/Guards';
+import { guardNavigation, guardPointer, reportPermissions, reportState, stayAwake } from './Page/Guards';
 import { guardKeys } from './Page/Keys';
 import { drawMenuBar } from './Page/MenuBar';
 import { shellChannel, type PageSetup, type Tell } from './Page/Setup';
@@ -31,6 +31,7 @@ function start(setup: PageSetup, post: (text: string) => void): void {
     reportPermissions(tell);
     reportState(tell, setup.least);
     if (setup.menu) drawMenuBar(setup.menu, tell);
+    stayAwake();
 }
 
 const scope = window as unknown as Record<string, (text: string) => void>;

@@ -33,6 +33,23 @@ const overlap = (a: Rectangle, b: Rectangle) =>
     Math.max(0, Math.min(a.x + a.width, b.x + b.width) - Math.max(a.x, b.x)) *
     Math.max(0, Math.min(a.y + a.height, b.y + b.height) - Math.max(a.y, b.y));
 
+const OWN_DISPLAY = `(({ availLeft: x, availTop: y, width, height, availWidth, availHeight }) => ({
+    primary: true,
+    bounds: { x, y, width, height },
+    workArea: { x, y, width: availWidth, height: availHeight },
+}))(screen)`;
+
+/** A browser from before version 141 can't tell them: then it is the one that the page itself sees. */
+async function displaysFrom(window: PageWindow): Promise<Display[]> {
+    const answer = await window.session.send('Emulation.getScreenInfos').catch(() => undefined);
+    if (!answer) return [await window.evaluate<Display>(OWN_DISPLAY)];
+    return answer.screenInfos.map(screen => ({
+        primary: screen.isPrimary,
+        bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
+        workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
+    }));
+}
+
 /** Windows, channels and menu on the installed browser. */
 export class Shell extends EventEmitter<ShellEvents> implements DesktopShell {
     readonly windows = new Set<AppWindow>();
@@ -53,6 +70,7 @@ export class Shell extends EventEmitter<ShellEvents> implements DesktopShell {
             {
                 onStart: browser => this.prepareBrowser(browser),
                 onStarted: (version, executable) => this.emit('browserStarted', version, executable),
+                onFailed: (executable, reason) => this.emit('browserFailed', executable, reason),
                 onStray: address => this.emit('strayWindow', address),
                 onCrash: (target, reason, exitCode) => this.pages.get(target)?.endPage(reason, exitCode),
                 onClosed: target => this.pages.get(target)?.endWindow(),
@@ -108,15 +126,9 @@ export class Shell extends EventEmitter<ShellEvents> implements DesktopShell {
     }
 
     async displays(): Promise<Display[]> {
-        for (const { session, crashed } of this.pages.values()) {
-            if (crashed) continue;
-            const answer = await session.send('Emulation.getScreenInfos').catch(() => undefined); // that page may be closing
-            if (!answer) continue;
-            return answer.screenInfos.map(screen => ({
-                primary: screen.isPrimary,
-                bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
-                workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
-            }));
+        for (const window of this.pages.values()) {
+            const displays = window.crashed ? undefined : await displaysFrom(window).catch(() => undefined); // that page may be closing
+            if (displays) return displays;
         }
         throw new ShellError('gone', 'Only a window can tell the displays, and there is none');
     }

@@ -163,6 +163,8 @@ export interface ShellOptions {
 export interface ShellEvents {
     /** Such as "Chrome/156.0.8078.73", and its program file. */
     browserStarted: [version: string, executable: string];
+    /** This one opened no window; it or another one is tried next. */
+    browserFailed: [executable: string, reason: string];
     /** The browser has ended by itself; all its windows are closed. */
     browserGone: [];
     /** No access to the window system: hidden windows are minimised ones, and the focus cannot be kept from a shown one. */

@@ -14,6 +14,19 @@ const boxes: Record<number, { type: number; answers: Record<number, number> }> =
     3: { type: 3, answers: { 6: 0, 7: 1, 2: 2 } },
 };
 
+const PER_MONITOR_AWARE_V2 = -4;
+
+/** Before the process's first window: the system would enlarge a picture of its dialogs on a scaled display. */
+export function drawSharply(): void {
+    const user = koffi.load('user32.dll');
+    try {
+        if (user.func('bool __stdcall SetProcessDpiAwarenessContext(intptr_t)')(PER_MONITOR_AWARE_V2)) return;
+    } catch {
+        // Windows 10 has it since 2016, and this value of it since 2017
+    }
+    user.func('bool __stdcall SetProcessDPIAware()')(); // sharp on the main display
+}
+
 export function askMessage({ icon, title, text, buttons, defaultButton, parent = 0 }: MessageRequest): number {
     const { type, answers } = boxes[buttons.length] ?? boxes[1]!;
     const show = koffi

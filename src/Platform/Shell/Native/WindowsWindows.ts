@@ -3,6 +3,9 @@ import koffi from 'koffi';
 import type { CaughtWindow, NativeHandle, NativeWindows } from './NativeWindows';
 
 const windowClass = 'Chrome_WidgetWin_1';
+const STYLE = -16;
+/** Of the same class, but for its menus, lists and tooltips alone. */
+const POPUP = 0x80000000;
 const commands = { hide: 0, showWithoutFocus: 4, show: 5 };
 const keepPlaceSizeAndFocus = 0x1 | 0x2 | 0x10;
 const LOOK_EVERY_MS = 2;
@@ -13,6 +16,7 @@ export function openWindowsWindows(): NativeWindows {
     const findWindow = user.func('intptr_t __stdcall FindWindowExW(intptr_t, intptr_t, const char16_t *, const char16_t *)');
     const threadOf = user.func('uint32_t __stdcall GetWindowThreadProcessId(intptr_t, _Out_ uint32_t *)');
     const isVisible = user.func('bool __stdcall IsWindowVisible(intptr_t)');
+    const longOf = user.func('int32_t __stdcall GetWindowLongW(intptr_t, int)');
     const showWindow = user.func('bool __stdcall ShowWindow(intptr_t, int)');
     const setPosition = user.func('bool __stdcall SetWindowPos(intptr_t, intptr_t, int, int, int, int, uint32_t)');
     const setForeground = user.func('bool __stdcall SetForegroundWindow(intptr_t)');
@@ -26,7 +30,7 @@ export function openWindowsWindows(): NativeWindows {
             window = Number(findWindow(0, window, windowClass, null))
         ) {
             threadOf(window, owner);
-            if (owner[0] === processId) found.push(window);
+            if (owner[0] === processId && !(longOf(window, STYLE) & POPUP)) found.push(window);
         }
         return found;
     }

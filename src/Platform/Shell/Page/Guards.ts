@@ -63,6 +63,12 @@ export function guardNavigation(tell: Tell): void {
     }
 }
 
+/** The browser puts a page to sleep that nobody has looked at for long, unless it holds a lock. */
+export function stayAwake(): void {
+    const forever = () => new Promise(() => undefined);
+    navigator.locks.request('awake', { mode: 'shared' }, forever).catch(() => undefined); // the browser's error page may have none
+}
+
 /** Refusals are the browser's; the main process only learns of them. */
 export function reportPermissions(tell: Tell): void {
     const observer = new ReportingObserver(
