@@ -67,6 +67,11 @@ test.each<[string, string, BacnetScFailureContext, names: string, notHere?: Bacn
     expect(classifyBacnetScFailure(raw, notHere).remedy).not.toContain(name);
 });
 
+test('blames no firewall where there is no way into the network of the hub', () => {
+    const { summary, remedy } = classifyBacnetScFailure('connect ENETUNREACH 10.0.0.5:4443', hub);
+    expect([summary, remedy]).toEqual(['No reply from 10.0.0.5.', expect.not.stringContaining('firewall')]);
+});
+
 test('the headline names the step, and the remedy the adapter that was used', () => {
     const timeout = classifyBacnetScFailure('timed out', { ...hub, adapterName: 'Wi-Fi', localAddress: '192.168.1.20' });
     expect(describeBacnetScFailure(timeout, 'wss://10.0.0.5:4443/')).toMatch(

@@ -140,6 +140,12 @@ const unknownName: Answer = {
     summary: 'The host name in the hub URI could not be resolved.',
     remedy: 'Check the host part of the hub URI, or use its IP address.',
 };
+const noReply = {
+    step: 'tcp',
+    summary: ({ hubHost }) => `No reply from ${hubHost || "the hub's address"}.`,
+    remedy: (context: BacnetScFailureContext) =>
+        `Check that this PC is on the same network as the hub. If Wi-Fi and Ethernet are both on, choose the right one under Advanced → Network adapter (this attempt used: ${describeAdapter(context)}).`,
+} satisfies Answer;
 const UNTRUSTED = [
     'self signed certificate',
     'self-signed certificate',
@@ -301,12 +307,13 @@ const rules: readonly Rule[] = [
         summary: 'The port accepted the connection, and then nothing came.',
         remedy: 'Check the port: another service may have it, or the hub has stopped working and needs a restart.',
     },
+    // Without a way into the hub's network nothing has left this computer.
+    { texts: ['enetunreach'], ...noReply },
     {
-        texts: ['ehostunreach', 'enetunreach', 'ehostdown', 'etimedout', 'timed out'],
-        step: 'tcp',
-        summary: ({ hubHost }) => `No reply from ${hubHost || "the hub's address"}.`,
+        texts: ['ehostunreach', 'ehostdown', 'etimedout', 'timed out'],
+        ...noReply,
         remedy: context =>
-            `Check that this PC is on the same network as the hub. If Wi-Fi and Ethernet are both on, choose the right one under Advanced → Network adapter (this attempt used: ${describeAdapter(context)}). A firewall that drops port ${context.hubPort || DEFAULT_PORT} looks the same, and so does a hub that is switched off: ask whoever runs them.`,
+            `${noReply.remedy(context)} A firewall that drops port ${context.hubPort || DEFAULT_PORT} looks the same, and so does a hub that is switched off: ask whoever runs them.`,
     },
     {
         texts: ['eacces', 'eaddrnotavail'],

@@ -10,6 +10,9 @@ import { HandsOnController, VisitController } from './Certificates';
 type Form = 'PEM' | 'DER';
 const [OPERATIONAL, REQUEST, ISSUER, SPARE_ISSUER] = [1, 2, 3, 4] as const;
 
+/** By its serial number, which a renewed one hasn't. */
+const NAMED_ISSUER = 'authorityKeyIdentifier=keyid:always,issuer:always';
+
 let folder: string;
 let root: CertificateAuthority;
 /** Below the root. */
@@ -169,7 +172,6 @@ describe.each(['RSA', 'EC', 'Ed25519'] as const)('a controller with a key of the
 });
 
 describe('a right certificate is taken', () => {
-    const exact = 'authorityKeyIdentifier=keyid:always,issuer:always';
     interface Case {
         sign: Sign;
         authority?: CertificateAuthority;
@@ -220,7 +222,7 @@ describe('a right certificate is taken', () => {
             'from a root whose own certificate was renewed since',
             () => {
                 const renewed = root.renewed();
-                return { sign: by(renewed, { extensions: [exact] }), hub: { trusts: [renewed.certificate] } };
+                return { sign: by(renewed, { extensions: [NAMED_ISSUER] }), hub: { trusts: [renewed.certificate] } };
             },
         ],
         [
@@ -230,7 +232,7 @@ describe('a right certificate is taken', () => {
         [
             'from the same, renewed since',
             () => {
-                const sign = by(issuing, { extensions: [exact] });
+                const sign = by(issuing, { extensions: [NAMED_ISSUER] });
                 return { sign, authority: issuing, hub: both() };
             },
         ],
@@ -405,20 +407,31 @@ describe('an issuer goes only if the device still trusts its hub', () => {
         next.sign(issuing.certificate.replace(/pem$/, 'csr'), at('crossed.pem'), { isAuthority: true });
         return at('crossed.pem');
     };
+    const naming = (issuer: CertificateAuthority) => {
+        issuer.sign(issuer.request('hub').request, at('naming.pem'), { extensions: [NAMED_ISSUER] });
+        return at('naming.pem');
+    };
     it.each<[hub: string, sent: () => string[], status: string, stays?: () => CertificateAuthority]>([
         ['from the authority that stays', () => [next.issue('hub').certificate], 'succeeded'],
         ['from one below the issuer that goes', () => [issuing.issue('hub').certificate, issuing.certificate], 'failed'],
-        ['from one below both', () => [issuing.issue('hub').certificate, issuing.certificate, crossed()], 'succeeded'],
+        ['from one below both', () => [issuing.issue('hub').certificate, crossed(), issuing.certificate], 'succeeded'],
+        [
+            'from one below both, the one that goes first',
+            () => [issuing.issue('hub').certificate, issuing.certificate, crossed()],
+            'failed',
+        ],
         ['from a namesake of the one that stays', () => [root.issue('hub').certificate], 'failed', successor],
         ['from one that was renewed with its key', () => [root.issue('hub').certificate], 'succeeded', () => root.renewed()],
+        ['that names the one before the renewal', () => [naming(root)], 'failed', () => root.renewed()],
     ])('with a hub %s', async (_, sent, status, stays = () => next) => {
         const { client, device, replace, remove } = await visit();
         const staying = stays();
         put(device, SPARE_ISSUER, readFileSync(staying.certificate));
         expect(await replace(by(staying))).toBe('succeeded');
-        const ofHub = sent().map(textOf).join('');
-        client.runtime.ShownCertificates = () => ({ ofHub });
+        const ofHub = sent().map(textOf);
+        client.runtime.ShownCertificates = () => ({ ours: '', ofHub: ofHub.join('') });
         expect(await remove(staying.certificate)).toMatchObject({ status });
+        expect(verifies(ofHub, heldBy(device).trusts, 'sslserver')).toBe(true);
     });
 });
 
@@ -459,7 +472,7 @@ describe('a site with two hubs among its devices', () => {
         const [primary, failover, controller] = all as [Hands, Hands, Hands];
         /** This computer is at that hub from now on. */
         const join = ({ device }: Hands) =>
-            (client.runtime.ShownCertificates = () => ({ ofHub: read(device, OPERATIONAL).toString() }));
+            (client.runtime.ShownCertificates = () => ({ ours: '', ofHub: read(device, OPERATIONAL).toString() }));
         join(primary);
         return { primary, failover, controller, off, join };
     }
@@ -495,10 +508,7 @@ describe('a site with two hubs among its devices', () => {
         const { primary, controller } = await visitSite();
         const { runtime } = primary.client;
         const isIssued = (by: CertificateAuthority) =>
-            (runtime.ShownCertificates = () => ({
-                ours: new X509Certificate(readFileSync(by.issue('brindor').certificate)).raw,
-                ofHub: '',
-            }));
+            (runtime.ShownCertificates = () => ({ ours: textOf(by.issue('brindor').certificate), ofHub: '' }));
         isIssued(root);
         for (const each of [primary, controller]) {
             expect(await each.add(root.certificate, next.certificate)).toMatchObject({ status: 'succeeded' });

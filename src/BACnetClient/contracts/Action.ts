@@ -29,11 +29,10 @@ export interface IpLink {
     LogReceiveReportAfter?(label: string, delayMs: number): void;
 }
 
-/** What this computer and the hub in use have shown each other, each for the other to judge. */
+/** What this computer and the hub in use have shown each other, each for the other to judge: PEM, their own certificate first. */
 export interface ShownCertificates {
-    /** DER. Undefined without one. */
-    ours?: Uint8Array | undefined;
-    /** PEM: the hub's own first, and those that it has sent with it. */
+    /** '' without one. */
+    ours: string;
     ofHub: string;
 }
 

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CertificateAuthority, type Identity } from '../../../../test/site/CertificateAuthority';
 import { NODE_DUPLICATE_VMAC, PlayedHub, type HubTraits } from '../../../../test/site/PlayedHub';
+import { EndsAtTrustedCa } from '../../../Common/Host/BacnetScCertificates';
 import { SetUpLogger } from '../../../Common/Host/Logger';
 import type { BacnetScLiveDiagnostics } from '../../../Common/Records/BacnetSc';
 import type { AdapterInfo } from '../../../Common/Records/Adapters';
@@ -176,12 +177,15 @@ test('an issuing CA will do as trust, and a test joins nothing', async () => {
 });
 
 test.each([true, false])(
-    'keeps what the hub has sent, and nothing that we know besides; checked: %s',
+    'keeps what each side has sent: of the hub nothing that we know besides, of ours the authority between too; checked: %s',
     async validateHubCertificate => {
         const identity = issuing.issue('hub');
         const hub = await playHub(identity);
-        await client.adapter.Connect(settings(hub.uri, { caCertificateFile: issuing.certificate, validateHubCertificate }));
-        expect(client.adapter.GetShownCertificates()?.ofHub).toBe(readFileSync(identity.certificate, 'utf8'));
+        const ours = { ...asOurs(issuing.issue('brindor')), caCertificateFile: issuing.certificate };
+        await client.adapter.Connect(settings(hub.uri, { ...ours, validateHubCertificate }));
+        const shown = client.adapter.GetShownCertificates();
+        expect(shown?.ofHub).toBe(readFileSync(identity.certificate, 'utf8'));
+        expect(EndsAtTrustedCa(shown?.ours ?? '', readFileSync(authority.certificate))).toBe(true);
     },
 );
 

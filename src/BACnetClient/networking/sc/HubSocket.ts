@@ -1,10 +1,11 @@
-import type { X509Certificate } from 'node:crypto';
+import { X509Certificate } from 'node:crypto';
 import type { Duplex } from 'node:stream';
 import type { PeerCertificate, TLSSocket } from 'node:tls';
 import type WebSocket from 'ws';
 import type { BacnetScFailureContext, BacnetScStepKey } from '../../../Common/BacnetScConnectionSteps';
 import { messageOf } from '../../../Common/Unknown';
 import type { ShownCertificates } from '../../contracts';
+import type { Credentials } from './Credentials';
 import { bindingTowards, RefreshLocalAddress, type BacnetScRuntimeConfig } from './HubConfiguration';
 
 /** Annex AB.7.1: a hub refuses any other. */
@@ -38,11 +39,17 @@ function sentOver(socket: TLSSocket): string {
     return sent.join('');
 }
 
+/** TLS sends the authorities between too: those in the file of our certificate, or else the trusted ones. */
+function shownOver(socket: TLSSocket, { ownCertificate, trustedCa = Buffer.of() }: Credentials): string {
+    const raw = (socket.getCertificate() as PeerCertificate | null)?.raw;
+    return raw ? [ownCertificate ?? new X509Certificate(raw), trustedCa].join('\n') : '';
+}
+
 /** One WebSocket to a hub, from its dial to its end. */
 export class HubSocket {
     /** What the failure of this dial is judged by. */
     readonly progress: Pick<BacnetScFailureContext, 'reachedStep' | 'httpStatusCode' | 'closeCode' | 'refusalCode'> = {};
-    shown: ShownCertificates = { ofHub: '' };
+    shown: ShownCertificates = { ours: '', ofHub: '' };
     private socket?: WebSocket;
     private isClosed = false;
 
@@ -128,7 +135,7 @@ export class HubSocket {
         });
         socket.once('lookup', (error: Error | null) => error === null && this.pass('resolve'));
         socket.once('secureConnect', () => {
-            this.shown = { ours: (socket.getCertificate() as PeerCertificate | null)?.raw, ofHub: sentOver(socket) };
+            this.shown = { ours: shownOver(socket, this.config.credentials), ofHub: sentOver(socket) };
             this.pass('tls');
         });
     }

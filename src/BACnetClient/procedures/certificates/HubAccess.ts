@@ -1,5 +1,5 @@
 import { createPublicKey, type KeyObject, type X509Certificate } from 'node:crypto';
-import { flattened, IsPem, ReadCertificates } from '../../../Common/Host/BacnetScCertificates';
+import { EndsAtTrustedCa, flattened, IsPem, ReadCertificates } from '../../../Common/Host/BacnetScCertificates';
 import { CsrPublicKey, PemBlocks, PemOctets } from '../../../Common/Host/SigningRequestKey';
 import type { HeldCertificates } from '../../../Platform/BACnetStack';
 import type { ShownCertificates } from '../../contracts';
@@ -219,9 +219,9 @@ function doubtOfOthers(gone: string, lost: Uint8Array, kept: Uint8Array[]): stri
         : '';
 }
 
-/** Whether a certificate is trusted by the issuers before, and not by those after. One that has expired is no match for one that holds. */
-const isCutOff = (own: X509Certificate[], before: X509Certificate[], after: X509Certificate[]): boolean =>
-    [() => true, isValid].some(counts => leadsTo(own, before.filter(counts)) && !leadsTo(own, after.filter(counts)));
+/** Whether something leads to the issuers before, and not to those after. One that has expired is no match for one that holds. */
+const isCutOff = (leads: (issuers: X509Certificate[]) => boolean, before: X509Certificate[], after: X509Certificate[]): boolean =>
+    [() => true, isValid].some(counts => leads(before.filter(counts)) && !leads(after.filter(counts)));
 
 /**
  * For the issuer file at that place, which is to hold the octets given, or none. `shown` is what this computer and the device's hub
@@ -241,28 +241,28 @@ export function ApproveIssuer(held: HeldCertificates, place: number, given: Uint
     if (lost.length === 0) return { octets, doubt: '' };
     const kept = files.with(place, octets);
     const [before, after] = [files, kept].map(issuers => IssuersOf({ issuers }));
-    const losesIssuer = (certificates: X509Certificate[]) => before && after && isCutOff(certificates, before, after);
+    const loses = (leads: (issuers: X509Certificate[]) => boolean) => before && after && isCutOff(leads, before, after);
+    // As TLS has it: it follows one path alone, and takes no renewed issuer for a certificate that names the one before.
+    const losesTrustIn = (sent: string) => loses(issuers => EndsAtTrustedCa(sent, issuers.join('')));
     const nameFor = (certificates: X509Certificate[]) =>
         namesOf(ReadCertificates(lost).filter(issuer => leadsTo(certificates, [issuer])));
     const change = isAdded ? 'replaced' : 'removed';
 
-    const ours = held.isHub && shown?.ours ? ReadCertificates(shown.ours) : [];
-    if (losesIssuer(ours))
+    if (held.isHub && shown && losesTrustIn(shown.ours))
         Stop(
-            `This Brindor's certificate comes from the issuer that would be ${change} (${nameFor(ours)}), so this hub would refuse this computer. Nothing was changed. First press Connect, and choose a certificate from the authority that stays.`,
+            `This Brindor's certificate comes from the issuer that would be ${change} (${nameFor(ReadCertificates(shown.ours))}), so this hub would refuse this computer. Nothing was changed. First press Connect, and choose a new certificate, from the authority that stays.`,
         );
     const own = presentOf(held);
     const lacksValidOne = own && !own.slice(0, 1).some(isValid);
-    if (own && !lacksValidOne && losesIssuer(own))
+    if (own && !lacksValidOne && loses(issuers => leadsTo(own, issuers)))
         Stop(
             isAdded
                 ? `The new issuer would take the place of the one that the device's own certificate comes from (${nameFor(own)}). Nothing was changed. Choose that one as the current issuer certificate.`
                 : `The device's own certificate comes from the issuer that would be removed (${nameFor(own)}). Nothing was changed. Replace that certificate first, or choose this issuer as the one that stays.`,
         );
-    const ofHub = ReadCertificates(shown?.ofHub ?? '');
-    if (losesIssuer(ofHub))
+    if (shown && losesTrustIn(shown.ofHub))
         Stop(
-            `The hub's certificate comes from the issuer that would be ${change} (${nameFor(ofHub)}), so the device couldn't join it any more. Nothing was changed. First the hub needs a certificate from the authority that stays. If it has one by now, disconnect this computer and connect it again.`,
+            `The hub's certificate comes from the issuer that would be ${change} (${nameFor(ReadCertificates(shown.ofHub))}), so the device couldn't join it any more. Nothing was changed. ${isAdded ? 'Choose that one as the current issuer certificate, or first give the hub a new certificate from the one that stays' : 'First the hub needs a new certificate, from the authority that stays'}. If it has one by now, disconnect this computer and connect it again.`,
         );
     if (lacksValidOne) return { octets, doubt: '' };
 

@@ -48,7 +48,8 @@ test.each<[FailureNotice, string]>([
 
 test('a device that is silent on BACnet/SC may be at the other hub', () => {
     const explained = (networkKey: string) => ExplainFailure({ _synthetic: 'timeout', networkKey } as FailureNotice);
-    expect([ON_HUB, DEVICE].map(key => explained(key).includes('a second hub'))).toEqual([true, false]);
+    const behindRouter = ON_HUB.replace('/0//', '/20/05/');
+    expect([ON_HUB, DEVICE, behindRouter].map(key => explained(key).includes('a second hub'))).toEqual([true, false, false]);
 });
 
 test('the details of a complex error, as they are copied', () => {

@@ -1,7 +1,7 @@
 import { Member, type PacketNode, type Pdu } from '../../../Common/Packet';
 import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import type { NumberOrText, PropertyElement } from '../../../Common/Tasks';
-import { BACnetEnumerations } from '../../bridge';
+import { BACnetEnumerations, NetworkKeyDecoder } from '../../bridge';
 import { ComplexErrorFields, FindBACnetError } from './BACnetErrorParts';
 import { RequestNetworkKey } from './BackgroundTimeouts';
 import { FormatNetworkKeyDisplay, ToTitleCase, type FailureNotice } from './BACnetFailureHeading';
@@ -17,7 +17,7 @@ type Section = [heading: string, items: Item[]];
 const TIMED_OUT = 'Confirmed request timed out — no response received from the device.';
 const TIMEOUT_ADVICE =
     'Check that the device is switched on and can be reached, and before you repeat a write or a command, whether it took effect.';
-/** Each hub passes messages only between those that are at it. */
+/** Each hub passes messages only between those that are at it. A device behind a router has no hub address. */
 const AT_OTHER_HUB =
     ' If the site has a second hub, the device may be at that one, as with a wrong hub address: connect there, and put the address right.';
 const NO_ANSWER = 'No answer came. ';
@@ -53,7 +53,8 @@ const rowsOf = ({ requestData }: FailureNotice): string[][] =>
         Object.values(COLUMNS).map(cell => FormatRequestPropertyField(cell(element))),
     );
 
-const timeoutAdvice = (networkKey: string) => TIMEOUT_ADVICE + (networkKey.startsWith('/SC/') ? AT_OTHER_HUB : '');
+const isNode = (networkKey: string) => networkKey.startsWith('/SC/') && !NetworkKeyDecoder.GetDestinationNetwork(networkKey);
+const timeoutAdvice = (networkKey: string) => TIMEOUT_ADVICE + (isNode(networkKey) ? AT_OTHER_HUB : '');
 
 const given = (items: Item[]): Item[] => items.filter(([, value]) => value);
 
