@@ -153,6 +153,18 @@ it('opens one row, which stays open through a reply, and reads its property agai
     ]);
 });
 
+it('closes a row that was clicked anywhere with the next key', async () => {
+    const pane = OpenPane();
+    await pane.show(['analog-value', 1], point);
+    const value = pane.view.get('[data-property="77"] [data-value]');
+    await value.trigger('click');
+    expect(pane.view.findAll('[data-open]')).toHaveLength(1);
+    // A browser gives the focus to the nearest element that takes it.
+    value.element.closest('[tabindex]')?.dispatchEvent(new KeyboardEvent('keydown', { key: ' ' }));
+    await nextTick();
+    expect(pane.view.findAll('[data-open]')).toHaveLength(0);
+});
+
 it('offers a log its viewer, and no button of another object type', async () => {
     const log = { 'object-name': 'Log', 'record-count': 0 };
     const pane = OpenPane();
