@@ -35,6 +35,7 @@ import CommandPage from './CommandPage.vue';
 import { BestMatch, FilterCommands } from './CommandSearch';
 import { PrefilledEntry } from './Pages/WriteEntry';
 import { DescribeAddedBefore } from './Sending/AddedBefore';
+import { Accepted } from './Sending/AcceptedLately';
 import { BuildPayload } from './Sending/CommandSending';
 import { SEND_LOCK_MS } from './Sending/useSendLock';
 
@@ -42,6 +43,7 @@ const DEVICE = '/IP/10.0.0.11:47808/0//1200';
 
 beforeEach(() => {
     setActivePinia(createPinia());
+    Accepted.Clear();
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] });
 });
 afterEach(() => void vi.useRealTimers());
@@ -787,6 +789,15 @@ it('a write that waits for its device is sent once, and told of though the windo
     host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, result);
     await flushPromises();
     expect([...NotificationsInstance.list.values()].at(-1)?.heading).toBe('Not written: Schedule 1');
+});
+
+it('knows what a device has accepted and may show later, though the tree is cleared meanwhile', async () => {
+    const { window } = Open('SendWriteExceptionSchedule');
+    const size = { objectType: 17, objectInstance: 1, propertyIdentifier: 38, usePropertyArrayIndex: true, propertyArrayIndex: 0 };
+    const look = { action: 'bacnetClient:SendReadProperty', parameters: { networkKey: DEVICE, properties: [size] } } as const;
+    Accepted.InTurn(look, () => Promise.resolve([['1'], ['2']]));
+    await window.setProps({ context: { options: {} } });
+    expect(Accepted.MayChange(look, ['1'])).toBe(true);
 });
 
 it('edits the rows of a list, and adds our own device once', async () => {
