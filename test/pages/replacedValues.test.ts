@@ -541,6 +541,25 @@ it.each([1000, 4000, 8000].flatMap(ms => [2500, 5000].map(pause => [ms, pause] a
     },
 );
 
+it.each([1500, 15_000])('a change that a device has rounded away keeps none from it that comes %i ms later', async pause => {
+    const { played, set, send, cards, run, holds } = await open('schedule 1', 'weekly-schedule', monday('8:21'));
+    const write = played.write.bind(played);
+    const [exact, rounded] = [21.5, 21].map(value => Buffer.from(Tagged.Real(value)).toString('hex'));
+    played.write = (property, octets, place) => {
+        const kept = Buffer.from(octets).toString('hex').replace(exact!, rounded!);
+        write(property, Buffer.from(kept, 'hex'), place);
+    };
+    for (const hours of ['8:21.5', '8:21.5 18:16', '8:21.5 18:17']) {
+        set({ timeValues: rows(hours) });
+        await send(pause);
+    }
+    await run(20_000);
+    expect(cards().filter(({ outcome }) => outcome !== 'sent')).toEqual([]);
+    const arrived = holds();
+    played.set('weekly-schedule', monday('8:21 18:17'));
+    expect(arrived).toEqual(holds());
+});
+
 it('a gateway that shows a write at once, and the old week again until it has carried it out, loses no change', async () => {
     const { site, played, set, send, run, cards, holds } = await open('schedule 1', 'weekly-schedule', monday('8:21'));
     const write = played.write.bind(played);

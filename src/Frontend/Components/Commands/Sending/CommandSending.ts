@@ -23,7 +23,7 @@ import { NotificationsInstance } from '../../../stores/Notifications';
 import type { CommandResultEntry, ReplyDetail } from '../Results/CommandResultEntry';
 import { RefreshShownValue, ShownValue } from './RefreshShownValue';
 import type { CommandResultsTracker } from '../Results/useCommandResults';
-import { Accepted } from './AcceptedLately';
+import { Accepted, CARRIED_OUT_MS } from './AcceptedLately';
 import {
     EnlargingFor,
     IndexBehind,
@@ -297,12 +297,20 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const { reply } = await answerTo(tracker.FindEntry(requestId));
         if (!reply || reply.explanation) return undefined;
         Object.assign(replacement, { taken: written, seen: undefined });
-        const read = await ask(commandName, look);
-        if (read.entry) tracker.DropEntry(read.entry);
-        const now = HeldLines(commandName, valueIn(read.reply));
-        // One that still shows what it did has made nothing of it yet.
-        if (now && !(before && IsSameValue(now, before))) replacement.taken = now;
-        return before ? [before, written] : [written];
+        const linesNow = async () => {
+            const read = await ask(commandName, look);
+            if (read.entry) tracker.DropEntry(read.entry);
+            return HeldLines(commandName, valueIn(read.reply)) ?? written;
+        };
+        const taken = await linesNow();
+        replacement.taken = taken;
+        if (!before) return [written];
+        // One that still shows what it did has rounded the change away, or carries it out later. Whoever puts it back after that is another.
+        const noteCarriedOut = async () => {
+            if (IsSameValue(await linesNow(), written)) replacement.taken = written;
+        };
+        if (IsSameValue(taken, before)) setTimeout(() => void noteCarriedOut(), CARRIED_OUT_MS);
+        return [before, written];
     }
 
     /** A Calendar's dates are also written as a whole, which must neither overtake one of these nor start from what was before it. */
