@@ -793,7 +793,13 @@ it('a write that waits for its device is sent once, and told of though the windo
 
 it('knows what a device has accepted and may show later, though the tree is cleared meanwhile', async () => {
     const { window } = Open('SendWriteExceptionSchedule');
-    const size = { objectType: 17, objectInstance: 1, propertyIdentifier: 38, usePropertyArrayIndex: true, propertyArrayIndex: 0 };
+    const size = {
+        objectType: 17,
+        objectInstance: 1,
+        propertyIdentifier: 38,
+        usePropertyArrayIndex: true,
+        propertyArrayIndex: 0,
+    };
     const look = { action: 'bacnetClient:SendReadProperty', parameters: { networkKey: DEVICE, properties: [size] } } as const;
     Accepted.InTurn(look, () => Promise.resolve([['1'], ['2']]));
     await window.setProps({ context: { options: {} } });

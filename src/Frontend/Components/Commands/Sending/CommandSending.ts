@@ -4,6 +4,7 @@ import { PropertyResultsOf } from '../../../../Common/Packet';
 import { TASK_ACTIONS, type TaskAction } from '../../../../Common/TaskActions';
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
 import { isRecord, messageOf } from '../../../../Common/Unknown';
+import { PROPERTY } from '../../../../Enumerations/Identifiers';
 import { DropRequest, ForThisNetwork, NOT_TAKEN, SendBACnetAction, WithDefaultMeta } from '../../../BACnetActions/Senders';
 import { logger } from '../../../bridge';
 import {
@@ -13,7 +14,6 @@ import {
     type CommandExpectation,
     type CommandForm,
 } from '../../../Common/Commands';
-import { PROPERTY } from '../../../../Enumerations/Identifiers';
 import { EndEarly, TellStep, type EarlyEnd } from '../../../Common/Fates';
 import { SubjectsOf } from '../../../Common/Wording/RequestText';
 import { Join } from '../../../Common/Wording/Words';
