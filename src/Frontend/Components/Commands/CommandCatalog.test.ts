@@ -24,7 +24,7 @@ import { SubscribeActivityLog } from '../../stores/ActivityLog';
 import { LocalDeviceInstances, NetworkSession } from '../../stores/Brindor';
 import { useDeviceSettingsStore } from '../../stores/DeviceSettings';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
-import { DialogState } from '../../stores/DialogState';
+import { DialogState, LossesNow } from '../../stores/DialogState';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { propertyMap } from '../../stores/PropertyMap';
 import { IsRequestOnShow } from '../../stores/RequestsOnShow';
@@ -783,12 +783,15 @@ it('a write that waits for its device is sent once, and told of though the windo
     expect([tasks().length, button('Send again').attributes('aria-disabled')]).toEqual([1, 'true']);
     window.unmount();
     await vi.advanceTimersByTimeAsync(150_000);
+    const atExit = 'Not sent yet: Schedule 1, 10.0.0.11:47808.';
+    expect(LossesNow()).toContain(atExit);
     const { action, parameters } = tasks()[0]!;
     const requestId = parameters._meta!.requestId!;
     const result = { requestId, action, ok: false, outcome: 'unanswered', reason: 'Timed out.', timeStamp: '' } as const;
     host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, result);
     await flushPromises();
     expect([...NotificationsInstance.list.values()].at(-1)?.heading).toBe('Not written: Schedule 1');
+    expect(LossesNow()).not.toContain(atExit);
 });
 
 it('knows what a device has accepted and may show later, though the tree is cleared meanwhile', async () => {
