@@ -3,7 +3,7 @@ import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { any, PropertyValue } from '../../../../test/Packets';
 import type { ProcedureProgressMessage } from '../../../Common/Records/Procedures';
-import type { TaskParameters } from '../../../Common/Tasks';
+import type { Task, TaskParameters } from '../../../Common/Tasks';
 import { useBACnetReferenceStore } from '../../../PageCommon/BACnetReference/Store';
 import { KitSideNav, type KitMenu } from '../../../PageCommon/Kit';
 import { EventNames, logger, MessageChannels } from '../../bridge';
@@ -803,7 +803,7 @@ it('knows what a device has accepted and may show later, though the tree is clea
         usePropertyArrayIndex: true,
         propertyArrayIndex: 0,
     };
-    const look = { action: 'bacnetClient:SendReadProperty', parameters: { networkKey: DEVICE, properties: [size] } } as const;
+    const look: Task = { action: 'bacnetClient:SendReadProperty', parameters: { networkKey: DEVICE, properties: [size] } };
     Accepted.InTurn(look, () => Promise.resolve([['1'], ['2']]));
     await window.setProps({ context: { options: {} } });
     expect(Accepted.MayChange(look, ['1'])).toBe(true);
