@@ -108,8 +108,8 @@ async function open(object: string, property: string, held: Given, edit?: (value
             await window.client.run(ms);
             return cards()[0]!;
         },
-        async sendAgain(ms = 2000) {
-            sending.SendAgainEntry(cards()[0]!);
+        async sendAgain(ms = 2000, card = cards()[0]!) {
+            sending.SendAgainEntry(card);
             await window.client.run(ms);
         },
         shown: () => window.properties.get(path)![key]!.PropertyValue,
@@ -463,16 +463,53 @@ it("what a device has made of the page's value is no change of somebody else's",
     expect(site.asked('writeProperty')).toHaveLength(4);
 });
 
-it('a date that a calendar has accepted, and adds later, is not lost to its whole list', async () => {
-    const { site, played, set, send, sendFrom, holds } = await open('calendar 1', 'date-list', [dayOf(12, 25)]);
+const MAY_DAY = {
+    ...{ objectType: 6, objectInstance: 1, propertyIdentifier: 23 },
+    ...{ elementShape: 'calendarEntry', calendarElements: [{ kind: 'date', date: '2026-05-01' }] },
+};
+
+it.each([
+    ['a calendar', [dayOf(12, 25)]],
+    ['an empty calendar', []],
+])('a date that %s has accepted, and adds later, is not lost to its whole list', async (_, dates) => {
+    const { site, played, set, send, sendFrom, holds } = await open('calendar 1', 'date-list', dates);
     const hold = played.set.bind(played);
     played.set = (...given) => void site.after(4000, () => hold(...given));
-    const added = { elementShape: 'calendarEntry', calendarElements: [{ kind: 'date', date: '2026-05-01' }] };
-    await sendFrom('SendAddListElement', { objectType: 6, objectInstance: 1, propertyIdentifier: 23, ...added });
+    await sendFrom('SendAddListElement', MAY_DAY);
     set({ entries: [{ kind: 'date', date: '2026-12-24' }] });
     const card = await send(10_000);
-    expect(holds()).toHaveLength(2);
+    expect(holds()).toHaveLength(dates.length + 1);
     expect(card).toMatchObject({ changes: ['There now: Date, 2026-05-01'] });
+});
+
+it('a date that is added while the whole list still waits comes after it', async () => {
+    const { site, played, set, send, sendFrom, run } = await open('calendar 1', 'date-list', [dayOf(12, 25)]);
+    const write = played.write.bind(played);
+    played.write = (...given) => void site.after(4000, () => write(...given));
+    for (const date of ['2026-12-24', '2026-12-31']) {
+        set({ entries: [{ kind: 'date', date }] });
+        await send(1000);
+    }
+    await sendFrom('SendAddListElement', MAY_DAY);
+    await run(10_000);
+    const changes = site.asked().flatMap(({ service }) => (/^(write|add)/.test(service) ? service : []));
+    expect(changes).toEqual(['writeProperty', 'writeProperty', 'addListElement']);
+});
+
+it('a change that waits for the one before is not lost when that is sent again', async () => {
+    const { site, played, set, send, sendAgain, cards, run, holds } = await open('schedule 1', 'weekly-schedule', monday('8:21'));
+    const write = played.write.bind(played);
+    played.write = (...given) => void site.after(4000, () => write(...given));
+    set({ timeValues: rows('8:21 18:16') });
+    const first = await send();
+    set({ timeValues: rows('8:21 18:16 20:15') });
+    await send(500);
+    await sendAgain(20_000, first);
+    expect(cards()[0]).toMatchObject({ changes: ['There now: Monday, 20:00:00.00, Real (4), 15'] });
+    await run(10_000);
+    const arrived = holds();
+    played.set('weekly-schedule', monday('8:21 18:16 20:15'));
+    expect(arrived).toEqual(holds());
 });
 
 it("an edit from what the object's page still shows undoes none that its device has accepted, and carries out later", async () => {
@@ -503,6 +540,25 @@ it.each([1000, 4000, 8000].flatMap(ms => [2500, 5000].map(pause => [ms, pause] a
         expect(arrived).toEqual(holds());
     },
 );
+
+it.each([1500, 15_000])('a change that a device has rounded away keeps none from it that comes %i ms later', async pause => {
+    const { played, set, send, cards, run, holds } = await open('schedule 1', 'weekly-schedule', monday('8:21'));
+    const write = played.write.bind(played);
+    const [exact, rounded] = [21.5, 21].map(value => Buffer.from(Tagged.Real(value)).toString('hex'));
+    played.write = (property, octets, place) => {
+        const kept = Buffer.from(octets).toString('hex').replace(exact!, rounded!);
+        write(property, Buffer.from(kept, 'hex'), place);
+    };
+    for (const hours of ['8:21.5', '8:21.5 18:16', '8:21.5 18:17']) {
+        set({ timeValues: rows(hours) });
+        await send(pause);
+    }
+    await run(20_000);
+    expect(cards().filter(({ outcome }) => outcome !== 'sent')).toEqual([]);
+    const arrived = holds();
+    played.set('weekly-schedule', monday('8:21 18:17'));
+    expect(arrived).toEqual(holds());
+});
 
 it('a gateway that shows a write at once, and the old week again until it has carried it out, loses no change', async () => {
     const { site, played, set, send, run, cards, holds } = await open('schedule 1', 'weekly-schedule', monday('8:21'));

@@ -150,10 +150,16 @@ const DIALOG: InjectionKey<DialogState> = Symbol('dialog');
 
 export const provideDialog = (dialog: DialogState): void => provide(DIALOG, dialog);
 
-/** For as long as the calling view lives, neither its dialog nor the program closes without a question while `tell` answers a text. */
+function useLoss(losses: Losses | undefined, tell: () => string): void {
+    losses?.add(tell);
+    onScopeDispose(() => losses?.delete(tell));
+}
+
+/** For as long as the calling scope lives, the program doesn't close without a question while `tell` answers a text. */
+export const useWarningAtExit = (tell: () => string): void => useLoss(allLosses, tell);
+
+/** Neither does the calling view's dialog. */
 export function useWarningOfLoss(tell: () => string): void {
-    for (const losses of [hasInjectionContext() ? inject(DIALOG, undefined)?.losses : undefined, allLosses]) {
-        losses?.add(tell);
-        onScopeDispose(() => losses?.delete(tell));
-    }
+    if (hasInjectionContext()) useLoss(inject(DIALOG, undefined)?.losses, tell);
+    useWarningAtExit(tell);
 }

@@ -3,7 +3,7 @@ import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { any, PropertyValue } from '../../../../test/Packets';
 import type { ProcedureProgressMessage } from '../../../Common/Records/Procedures';
-import type { TaskParameters } from '../../../Common/Tasks';
+import type { Task, TaskParameters } from '../../../Common/Tasks';
 import { useBACnetReferenceStore } from '../../../PageCommon/BACnetReference/Store';
 import { KitSideNav, type KitMenu } from '../../../PageCommon/Kit';
 import { EventNames, logger, MessageChannels } from '../../bridge';
@@ -24,7 +24,7 @@ import { SubscribeActivityLog } from '../../stores/ActivityLog';
 import { LocalDeviceInstances, NetworkSession } from '../../stores/Brindor';
 import { useDeviceSettingsStore } from '../../stores/DeviceSettings';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
-import { DialogState } from '../../stores/DialogState';
+import { DialogState, LossesNow } from '../../stores/DialogState';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { propertyMap } from '../../stores/PropertyMap';
 import { IsRequestOnShow } from '../../stores/RequestsOnShow';
@@ -35,6 +35,7 @@ import CommandPage from './CommandPage.vue';
 import { BestMatch, FilterCommands } from './CommandSearch';
 import { PrefilledEntry } from './Pages/WriteEntry';
 import { DescribeAddedBefore } from './Sending/AddedBefore';
+import { Accepted } from './Sending/AcceptedLately';
 import { BuildPayload } from './Sending/CommandSending';
 import { SEND_LOCK_MS } from './Sending/useSendLock';
 
@@ -42,6 +43,7 @@ const DEVICE = '/IP/10.0.0.11:47808/0//1200';
 
 beforeEach(() => {
     setActivePinia(createPinia());
+    Accepted.Clear();
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] });
 });
 afterEach(() => void vi.useRealTimers());
@@ -781,12 +783,30 @@ it('a write that waits for its device is sent once, and told of though the windo
     expect([tasks().length, button('Send again').attributes('aria-disabled')]).toEqual([1, 'true']);
     window.unmount();
     await vi.advanceTimersByTimeAsync(150_000);
+    const atExit = 'Not sent yet: Schedule 1, 10.0.0.11:47808.';
+    expect(LossesNow()).toContain(atExit);
     const { action, parameters } = tasks()[0]!;
     const requestId = parameters._meta!.requestId!;
     const result = { requestId, action, ok: false, outcome: 'unanswered', reason: 'Timed out.', timeStamp: '' } as const;
     host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, result);
     await flushPromises();
     expect([...NotificationsInstance.list.values()].at(-1)?.heading).toBe('Not written: Schedule 1');
+    expect(LossesNow()).not.toContain(atExit);
+});
+
+it('knows what a device has accepted and may show later, though the tree is cleared meanwhile', async () => {
+    const { window } = Open('SendWriteExceptionSchedule');
+    const size = {
+        objectType: 17,
+        objectInstance: 1,
+        propertyIdentifier: 38,
+        usePropertyArrayIndex: true,
+        propertyArrayIndex: 0,
+    };
+    const look: Task = { action: 'bacnetClient:SendReadProperty', parameters: { networkKey: DEVICE, properties: [size] } };
+    Accepted.InTurn(look, () => Promise.resolve([['1'], ['2']]));
+    await window.setProps({ context: { options: {} } });
+    expect(Accepted.MayChange(look, ['1'])).toBe(true);
 });
 
 it('edits the rows of a list, and adds our own device once', async () => {

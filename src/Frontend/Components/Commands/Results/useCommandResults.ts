@@ -248,6 +248,9 @@ export function useCommandResults() {
 
     const HasPending = () => allEntries().some(isAwaited);
 
+    /** Those that others go before. */
+    const GetWaiting = () => allEntries().filter(({ fates }) => fates[0]?.state === 'preparing');
+
     const LeaveNetwork = () => allEntries().forEach(entry => (entry.isOfFormerNetwork = true));
 
     const AwaitCheck = (requestId: string, next: (result: CommandResult) => void) => void checks.set(requestId, next);
@@ -270,6 +273,7 @@ export function useCommandResults() {
         GetEntriesForCommand,
         FindEntry,
         HasPending,
+        GetWaiting,
         LeaveNetwork,
         AwaitCheck,
         DropEntry,

@@ -4,6 +4,7 @@ import { PropertyResultsOf } from '../../../../Common/Packet';
 import { TASK_ACTIONS, type TaskAction } from '../../../../Common/TaskActions';
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
 import { isRecord, messageOf } from '../../../../Common/Unknown';
+import { PROPERTY } from '../../../../Enumerations/Identifiers';
 import { DropRequest, ForThisNetwork, NOT_TAKEN, SendBACnetAction, WithDefaultMeta } from '../../../BACnetActions/Senders';
 import { logger } from '../../../bridge';
 import {
@@ -22,7 +23,7 @@ import { NotificationsInstance } from '../../../stores/Notifications';
 import type { CommandResultEntry, ReplyDetail } from '../Results/CommandResultEntry';
 import { RefreshShownValue, ShownValue } from './RefreshShownValue';
 import type { CommandResultsTracker } from '../Results/useCommandResults';
-import { Accepted } from './AcceptedLately';
+import { Accepted, CARRIED_OUT_MS } from './AcceptedLately';
 import {
     EnlargingFor,
     IndexBehind,
@@ -96,7 +97,11 @@ const valueIn = (reply: ReplyDetail | undefined) => reply && PropertyResultsOf(r
 /** A press that comes sooner was on its way before its user could see the answer. */
 const isSeen = (reply: ReplyDetail | undefined) => !!reply && Date.now() - Date.parse(reply.receivedAt) > SEND_LOCK_MS;
 
-const LIST_CHANGE = /:Send(Add|Remove)ListElement$/;
+const changesDates = ({ action, parameters }: Task) =>
+    /:Send(Add|Remove)ListElement$/.test(action) && Number(parameters.propertyIdentifier) === PROPERTY.DATE_LIST;
+
+/** What a device will hold after a change of which only a part was sent: no value is the same. */
+const NOT_KNOWN: Lines = ['?'];
 
 /** From one look at a device that may still be about to change to the next. */
 const NEXT_LOOK_MS = 1000;
@@ -250,11 +255,11 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
     /** `isUnseen`: its user has agreed to replace what the device doesn't tell. */
     function replace(replacement: Replacement, isUnseen = false): void {
         const { commandName, task } = replacement;
-        // It takes the place of one that still waits for its look, and that would undo it.
-        const waiting = replacements.find(
-            other => IsSamePlace(other, replacement) && cardOf(other)?.fates[0]?.state === 'preparing',
-        );
-        if (waiting) tracker.DropEntry(cardOf(waiting)!);
+        // It takes the place of earlier ones that still wait for their look, and that would undo it. Sent again, it is no later one.
+        for (const other of replacements.slice(replacements.indexOf(replacement) + 1)) {
+            const card = IsSamePlace(other, replacement) && cardOf(other);
+            if (card && card.fates[0]?.state === 'preparing') tracker.DropEntry(card);
+        }
         announce(commandName, task, replacement);
         const look = HeldReadFor(task.parameters);
         Accepted.InTurn(look, async () => {
@@ -292,32 +297,40 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const { reply } = await answerTo(tracker.FindEntry(requestId));
         if (!reply || reply.explanation) return undefined;
         Object.assign(replacement, { taken: written, seen: undefined });
-        const read = await ask(commandName, look);
-        if (read.entry) tracker.DropEntry(read.entry);
-        const now = HeldLines(commandName, valueIn(read.reply));
-        // One that still shows what it did has made nothing of it yet.
-        if (now && !(before && IsSameValue(now, before))) replacement.taken = now;
-        return before ? [before, written] : [written];
+        const linesNow = async () => {
+            const read = await ask(commandName, look);
+            if (read.entry) tracker.DropEntry(read.entry);
+            return HeldLines(commandName, valueIn(read.reply)) ?? written;
+        };
+        const taken = await linesNow();
+        replacement.taken = taken;
+        if (!before) return [written];
+        // One that still shows what it did has rounded the change away, or carries it out later. Whoever puts it back after that is another.
+        const noteCarriedOut = async () => {
+            if (IsSameValue(await linesNow(), written)) replacement.taken = written;
+        };
+        if (IsSameValue(taken, before)) setTimeout(() => void noteCarriedOut(), CARRIED_OUT_MS);
+        return [before, written];
     }
 
-    /** A Calendar's dates are also written as a whole. */
-    function noteListChange({ parameters }: Task, { requestId, form }: Sent): void {
-        const entry = tracker.FindEntry(requestId);
-        const before = HeldLines('SendWriteDateList', ShownValue({ payload: parameters, formParameters: form }));
+    /** A Calendar's dates are also written as a whole, which must neither overtake one of these nor start from what was before it. */
+    function changeDates(commandName: string, task: Task, sent: Sent): void {
+        const { parameters } = task;
         Accepted.InTurn(HeldReadFor(parameters), async () => {
-            const { reply } = await answerTo(entry);
-            return before && reply && !reply.explanation ? [before, []] : undefined;
+            if (!wantedCard(sent)) return void end(commandName, task, sent, STOPPED);
+            const before = HeldLines('SendWriteDateList', ShownValue({ payload: parameters, formParameters: sent.form }));
+            DispatchTaskToBroker(commandName, task, sent);
+            const { reply } = await answerTo(tracker.FindEntry(sent.requestId));
+            return reply && !reply.explanation ? [...(before ? [before] : []), NOT_KNOWN] : undefined;
         });
     }
 
     function send(commandName: string, task: Task, sent: Sent): void {
-        if (!sent.form?.enlargeArray) {
-            DispatchTaskToBroker(commandName, task, sent);
-            if (LIST_CHANGE.test(task.action)) noteListChange(task, sent);
-            return;
-        }
+        const isDates = changesDates(task);
+        if (!sent.form?.enlargeArray && !isDates) return DispatchTaskToBroker(commandName, task, sent);
         const forHere = marked(task);
         announce(commandName, task, sent);
+        if (isDates) return changeDates(commandName, forHere, sent);
         const look = SizeReadFor(forHere.parameters);
         check(commandName, forHere, sent, () => Accepted.InTurn(look, () => addElement(commandName, forHere, sent, look)));
     }
