@@ -36,8 +36,9 @@ export class KeptTokens {
         this.noise = noise;
         this.isLost = false;
         // Whoever makes a new token looks for managers. Else our own cable was off; when we make it, that may be so, too.
-        const isRemade = isLost && type === frameTypes.pollForMaster && source !== this.address;
-        if (isRemade && !isNoisy && turn?.hasBegun && ![this.address, source].includes(turn.station)) this.note(turn.station, now);
+        const isRemade = isLost && !isNoisy && type === frameTypes.pollForMaster && source !== this.address;
+        const last = turn?.hasBegun ? turn.station : source;
+        if (isRemade && last !== source && last !== this.address) this.note(last, now);
         // Another that speaks, but for a reply, drives it from its turn.
         const isInTurn = !isLost && (source === turn?.station || (turn?.hasBegun && destination === turn.station));
         if (type === frameTypes.token) this.turn = { station: destination, hasBegun: false };
