@@ -46,10 +46,11 @@ export class Bus {
 
     timeOf = (octets: number) => (octets * 10_000) / this.baudRate;
 
-    /** Answers when the last octet is on the bus. */
-    send(from: Sending['from'], octets: Uint8Array): number {
+    /** Answers when the last octet is on the bus. There may be a pause behind each. */
+    send(from: Sending['from'], octets: Uint8Array, pauseBits = 0): number {
         const startedAt = this.clock.now();
-        const endsAt = startedAt + this.timeOf(octets.length);
+        const endOf = (count: number) => startedAt + this.timeOf(count) + (count * pauseBits * 1000) / this.baudRate;
+        const endsAt = endOf(octets.length);
         this.current = this.current.filter(other => other.endsAt > startedAt);
         for (const other of this.current) other.isGarbled = true;
         const sending = { from, octets: Uint8Array.from(octets), startedAt, endsAt, isGarbled: this.isBusy };
@@ -67,7 +68,7 @@ export class Bus {
         for (const size of new Set([...this.plugs.values()].map(sizeFor))) {
             for (let start = 0; start < length; start += size) {
                 const end = Math.min(start + size, length);
-                this.clock.at(startedAt + this.timeOf(end), () => deliver(start, end, size));
+                this.clock.at(endOf(end), () => deliver(start, end, size));
             }
         }
         return endsAt;

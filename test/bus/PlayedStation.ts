@@ -10,6 +10,8 @@ export interface Message {
 export interface StationTraits {
     /** Before its first octet, when it has the turn. */
     delayMs?: number;
+    /** Between the octets of a frame; up to 20 are allowed. */
+    pauseBits?: number;
     /** Told of every message for the station alone. */
     receive?(npdu: Uint8Array, from: number): void;
 }
@@ -94,7 +96,8 @@ export class PlayedStation {
     }
 
     protected send(type: number, destination: number, data: Uint8Array = new Uint8Array()): void {
-        this.sendsUntil = this.bus.send(this.address, encodeFrame({ type, destination, source: this.address, data }));
+        const frame = encodeFrame({ type, destination, source: this.address, data });
+        this.sendsUntil = this.bus.send(this.address, frame, this.traits.pauseBits);
     }
 
     protected after(ms: number, run: () => void): () => void {

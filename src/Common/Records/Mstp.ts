@@ -28,7 +28,7 @@ export const STATION_TROUBLES = {
         title: 'A controller keeps the token',
         message:
             'Again and again the trunk falls silent after the turn of the MAC address {keepingToken}, so that others never get theirs.',
-        action: 'Restart this controller. If it does so again, disconnect it: then the others answer.',
+        action: 'Restart this controller, and check its wiring and its supply. If it does so again, disconnect it: then the others answer.',
     },
 } as const;
 

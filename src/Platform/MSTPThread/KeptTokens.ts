@@ -35,10 +35,15 @@ export class KeptTokens {
         const isNoisy = noise - this.noise > this.minOctets;
         this.noise = noise;
         this.isLost = false;
-        if (isLost && !isNoisy && turn?.hasBegun && turn.station !== this.address) this.note(turn.station, now);
+        // Whoever makes a new token looks for managers. Else our own cable was off; when we make it, that may be so, too.
+        const isRemade = isLost && !isNoisy && type === frameTypes.pollForMaster && source !== this.address;
+        const last = turn?.hasBegun ? turn.station : source;
+        if (isRemade && last !== source && last !== this.address) this.note(last, now);
+        // Another that speaks, but for a reply, drives it from its turn.
+        const isInTurn = !isLost && (source === turn?.station || (turn?.hasBegun && destination === turn.station));
         if (type === frameTypes.token) this.turn = { station: destination, hasBegun: false };
-        else if (turn && (isLost || (!turn.hasBegun && source !== turn.station))) this.turn = undefined;
-        else if (turn) turn.hasBegun = true;
+        else if (turn && isInTurn) turn.hasBegun = true;
+        else this.turn = undefined;
     }
 
     list(now: number): number[] {

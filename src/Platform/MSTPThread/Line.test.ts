@@ -53,6 +53,7 @@ it.each([
     ['a ring through an adapter that echoes', [2, 5, 9], { adapter: { echoes: true } }, 5, 0],
     ['a ring through an adapter that holds octets', [2, 5, 9], { adapter: { holdsMs: 16 } }, 5, 0],
     ['a ring through an adapter that does both', [2, 5, 9], { adapter: { holdsMs: 16, echoes: true } }, 5, 0],
+    ['a ring that pauses between octets', [2, 5, 9], { traits: { pauseBits: 20 }, adapter: { emptiesEvery: 2 } }, 5, 0],
 ])('joins %s without speaking out of turn', (_, managers, options, NextStation, SoleMaster) => {
     const played = play({ managers, ...options });
     const { clock, ours, ring } = played;
@@ -618,18 +619,29 @@ it.each<[string, (bus: Bus) => (octets: Uint8Array) => void, number[]]>([
         },
         [],
     ],
-])('knows the address that two controllers share: they %s', (_, twin, shared) => {
+])('knows the address that two controllers share, for as long as they do: they %s', (_, twin, shared) => {
     const { bus, clock, ours, ring } = play({ managers: [2, 9, 20] });
     for (const station of ring)
         station.traits.receive = (npdu, to) => station.queue({ npdu: answer(npdu[4]!), to, expectsReply: false });
     clock.pass(15_000);
-    bus.plug('site', { hear: twin(bus) });
-    for (let id = 0; id < 90; id++) {
-        ours.send(readProperty(id), [2, 9, 20][id % 3]!);
-        ring[0]!.queue({ npdu: readProperty(id), to: 9, expectsReply: true });
-        clock.pass(100);
-    }
-    expect(ours.line.status(clock.now()).observedSourceMacs.shared).toEqual(shared);
+    const sharedAfter = (questions: number) => {
+        for (let id = 0; id < questions; id++) {
+            ours.send(readProperty(id), [2, 9, 20][id % 3]!);
+            ring[0]!.queue({ npdu: readProperty(id), to: 9, expectsReply: true });
+            clock.pass(100);
+        }
+        return ours.line.status(clock.now()).observedSourceMacs.shared;
+    };
+    const mend = bus.plug('site', { hear: twin(bus) });
+    expect(sharedAfter(900)).toEqual(shared);
+    mend();
+    expect(sharedAfter(90)).toEqual([]);
+});
+
+it('takes no broken echo for the answer of two controllers with one address', () => {
+    const { clock, ours } = play({ managers: [2, 9], adapter: { echoes: true, garble: echo => echo.subarray(1) } });
+    clock.pass(30_000);
+    expect(ours.line.status(clock.now()).observedSourceMacs.shared).toEqual([]);
 });
 
 it('speaks before its token is taken back, though its adapter hands over the end of a frame late', () => {
@@ -662,6 +674,16 @@ it.each<[string, Trouble, number[]]>([
     ['is switched off', ({ ring }) => ring[1]!.pullOut(), []],
     ['takes no token any more', ({ ring }) => Object.assign(ring[1]!, { useToken: () => undefined }), []],
     ['is the only one left', ({ ring }) => [ring[0]!, ring[2]!].forEach(station => station.pullOut()), []],
+    [
+        'seems to, while our cable is off',
+        ({ bus, clock, ours }) => {
+            for (let at = clock.now(), end = at + 60_000; at < end; at += 1700) {
+                clock.at(at, () => ours.plugInto(new Bus(clock, BAUD_RATE)));
+                clock.at(at + 600, () => ours.plugInto(bus));
+            }
+        },
+        [],
+    ],
     [
         'is disturbed by noise',
         ({ bus, clock }) => {

@@ -119,8 +119,8 @@ export class Line {
         for (const [index, octet] of others.entries()) {
             const startedAt = now - octetsTime(others.length - index, this.settings.baudRate);
             this.lastOctetAt = Math.max(this.lastOctetAt, startedAt);
-            // Within a frame octets follow each other at once, however late an adapter hands over the rest of it.
-            const next = endedBy + octetsTime(1, this.settings.baudRate);
+            // Within a frame octets follow each other soon, however late an adapter hands over the rest of it.
+            const next = endedBy + this.parameters.Tframe_gap + octetsTime(1, this.settings.baudRate);
             endedBy = this.receiver.isInFrame ? Math.min(now, next) : now;
             (this.manager ?? this.listener).octet(endedBy, since);
             this.hear(this.receiver.take(octet, this.lastOctetAt, now), now, since);

@@ -11,8 +11,12 @@ const turns = new Set<number>([
 const PROOFS = 5;
 /** One of so many answers seems to come twice where we have missed what another said in between. */
 const SELDOM = 5;
+/** Of the answers of a station: what they said before may have been mended since. */
+const REMEMBERED = 50;
 /** Two that garble each other do so nearly every time: so many more answers were garbled than clear. */
 const LEAD = 10;
+/** With a greater lead, a long trouble would be told of long after its end. */
+const GREATEST_LEAD = 2 * LEAD;
 const MOST = 0.9;
 
 /** Two stations with one address answer a question twice, or both at once: then nobody can read it, while all others are well heard. */
@@ -23,10 +27,9 @@ export class SharedAddresses {
     private isDoubtful = false;
     /** Octets that belonged to no sound frame, until the last one. */
     private noise = 0;
-    /** Clear answers to questions: first ones, and second ones. */
-    private readonly answered = new Map<number, number>();
-    private readonly doubled = new Map<number, number>();
-    /** Less the clear ones. Those after a token are counted apart, since two that share it may be clear then. */
+    /** Of each station's last clear answers to questions: whether it was a second one. */
+    private readonly doubled = new Map<number, boolean[]>();
+    /** Less the clear ones, and the silences. Those after a token are counted apart, since two that share it may be clear then. */
     private readonly garbled = { token: new Map<number, number>(), question: new Map<number, number>() };
     private readonly clear = new Set<number>();
 
@@ -38,15 +41,19 @@ export class SharedAddresses {
         const { asked, hasAnswered } = this;
         const isNoisy = noise - this.noise > this.minOctets;
         const isQuestion = asked !== undefined && asked.type !== frameTypes.token;
-        const isAnswer = source === asked?.destination;
+        // Whoever has answered may make a new token, if the asker is gone.
+        const isAnswer = source === asked?.destination && !(isQuestion && turns.has(type));
         const garbled = this.garbled[isQuestion ? 'question' : 'token'];
         this.noise = noise;
-        if (asked && !hasAnswered && isNoisy && !this.isDoubtful) this.count(garbled, asked.destination);
-        if (isAnswer && !isNoisy && !hasAnswered) {
-            this.clear.add(source);
-            if (garbled.has(source)) this.count(garbled, source, -1);
+        if (asked && !hasAnswered) {
+            if (!isNoisy) this.count(garbled, asked.destination, -1);
+            // An answer behind noise is one all the same: some adapters hand back what we have asked, and broken.
+            else if (!isAnswer && !this.isDoubtful) this.count(garbled, asked.destination, 1);
         }
-        if (isAnswer && !isNoisy && isQuestion) this.count(hasAnswered ? this.doubled : this.answered, source);
+        if (isAnswer && !isNoisy) this.clear.add(source);
+        if (isAnswer && !isNoisy && isQuestion) {
+            this.doubled.set(source, [...(this.doubled.get(source) ?? []), hasAnswered].slice(-REMEMBERED));
+        }
         if (turns.has(type) && destination !== BROADCAST && destination !== source) {
             this.isDoubtful = isQuestion && (hasAnswered || isNoisy) && destination !== asked.destination;
             this.asked = frame;
@@ -56,21 +63,20 @@ export class SharedAddresses {
     }
 
     get list(): number[] {
-        const often = (counts: Map<number, number>, least: number) => [...counts].filter(([, count]) => count >= least);
+        const twice = [...this.doubled].filter(([, answers]) => {
+            const seconds = answers.filter(isSecond => isSecond).length;
+            return seconds >= PROOFS && seconds * SELDOM > answers.length;
+        });
         const alone = (counts: Map<number, number>) => {
             const all = [...counts.values()].reduce((sum, count) => sum + count, 0);
-            return often(counts, LEAD).filter(
-                ([station, count]) => count >= all * MOST && [...this.clear].some(other => other !== station),
-            );
+            const most = [...counts].filter(([, count]) => count >= Math.max(LEAD, all * MOST));
+            return most.filter(([station]) => [...this.clear].some(other => other !== station));
         };
-        const twice = often(this.doubled, PROOFS).filter(
-            ([station, count]) => count * SELDOM > (this.answered.get(station) ?? 0),
-        );
         const found = [...twice, ...Object.values(this.garbled).flatMap(alone)].map(([station]) => station);
         return [...new Set(found)].sort((a, b) => a - b);
     }
 
-    private count(counts: Map<number, number>, station: number, by = 1): void {
-        counts.set(station, Math.max(0, (counts.get(station) ?? 0) + by));
+    private count(counts: Map<number, number>, station: number, by: number): void {
+        counts.set(station, Math.min(GREATEST_LEAD, Math.max(0, (counts.get(station) ?? 0) + by)));
     }
 }
