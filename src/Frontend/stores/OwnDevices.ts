@@ -41,12 +41,12 @@ export const useOwnDevicesStore = defineStore('ownDevices', () => {
             ? macs.has(String(Number.parseInt(address, 16)))
             : addresses.has(OctetsToIpAddress(address.replace(/....$/, '')));
 
-    /** Whether what is sent to a MAC address, in hex, may come here: our own, or that of everybody on some network. */
-    function MayComeHere(mac: string): boolean {
+    /** Whether what is sent to a MAC address, in hex, may come here: one of ours, or that of everybody on some network. */
+    function MayComeHere(mac: string, network: number | undefined): boolean {
         const host = OctetsToIpAddress(mac.slice(0, 8));
         const broadcasts = Object.values(globalSettings.networks.interfaces).map(({ broadcastIpAddress }) => broadcastIpAddress);
         const isBroadcast = /^(FF)*$/i.test(mac) || (mac.length === 12 && (host.endsWith('.255') || broadcasts.includes(host)));
-        return isBroadcast || isOurStation(mac) || addresses.has(mac.toUpperCase());
+        return isBroadcast || isOurStation(mac) || addresses.has(mac.toUpperCase()) || network === brindor.virtualNetworkNumber;
     }
 
     function HostedKindOf(networkKey: string): 'own' | 'routed' | 'virtual' | undefined {

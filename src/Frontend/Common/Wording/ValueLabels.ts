@@ -49,11 +49,13 @@ export function PriorityArrayLabel(node: MaybeNode): string {
     return Join(held) || `${slots.length || PRIORITY_SLOTS} slots, none in use`;
 }
 
-/** Says nothing of the whole day, which is the rule. */
+const isEnd = (time: string, end: string) => time.startsWith(end) || time.startsWith('**:**');
+
+/** Says nothing of the whole day, which is the rule. Some devices leave its ends open. */
 export function FromToLabel(node: MaybeNode): string {
     const from = Text(node, 'FromTime');
     const to = Text(node, 'ToTime');
-    return !from || !to || (from.startsWith('00:00:00') && to.startsWith('23:59:59')) ? '' : `${from} to ${to}`;
+    return !from || !to || (isEnd(from, '00:00:00') && isEnd(to, '23:59:59')) ? '' : `${from} to ${to}`;
 }
 
 export const RecipientLabel = (node: MaybeNode): string =>

@@ -209,17 +209,24 @@ describe('an object that a value refers to', () => {
         expect(pane.tasks()).toHaveLength(isGone ? 1 : 0);
     });
 
-    it('is asked for its name, each time that the value is read, since it may be newer than the list', async () => {
-        vi.useFakeTimers();
+    it('is asked for its name, since it may be newer than the list: at once, by Refresh, and else each minute', async () => {
+        vi.useFakeTimers({ now: new Date('2026-12-30T12:00:00') });
         onTestFinished(() => void vi.useRealTimers());
         const pane = OpenPane();
         pane.read(['device', 1200], { 76: [here] });
-        for (let reads = 0; reads < 2; reads++) {
-            vi.advanceTimersByTime(1000);
+        const asked = () => pane.tasks().map(({ parameters }) => parameters.properties);
+        const name = [{ objectType: 0, objectInstance: 2, propertyIdentifier: 77 }];
+        for (const [seconds, reads] of [
+            [1, 1],
+            [5, 1],
+            [60, 2],
+        ] as const) {
+            vi.advanceTimersByTime(seconds * 1000);
             await pane.show(['trend-log', 1], { 132: reference(2) });
+            expect(asked()).toEqual(Array(reads).fill(name));
         }
-        const asked = { objectType: 0, objectInstance: 2, propertyIdentifier: 77 };
-        expect(pane.tasks().map(({ parameters }) => parameters.properties)).toEqual([[asked], [asked]]);
+        await pane.press('Refresh');
+        expect(asked()).toEqual([name, name, name]);
         pane.read(['analog-input', 2], { 'object-name': 'New' });
         await nextTick();
         expect(pane.valueOf(132)).not.toMatch(gone);

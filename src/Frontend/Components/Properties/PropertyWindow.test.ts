@@ -238,6 +238,9 @@ describe('the note of a Notification Class', () => {
         ],
         ['no transitions', [to(device(77), { transitions: '000' })], 'for this: no transitions. No other'],
         ['a night', [to(device(77), { from: time(22), until: time(6) })], 'some devices take for no time at all'],
+        ['open hours', [to(device(77), { from: time(255, 255, 255, 255), until: time(255, 255, 255, 255) })], ALL],
+        ['a virtual device', [to(device(78))], ''],
+        ["a virtual device's address", [to(address('1388', 34316))], ''],
         ["this computer's address", [to(address('0A000007BAC0'))], ''],
         ['the same, seen from behind a router', [to(address('0A000007BAC0', 5))], ''],
         ['a broadcast', [to(address('', 65535))], ''],
@@ -245,7 +248,11 @@ describe('the note of a Notification Class', () => {
         ['this Brindor at some hours, and everybody', [to(device(77), { from: time(8) }), to(address(''))], ''],
     ])('goes by who is told, and what: %s', async (_, recipients, text) => {
         const pane = OpenPane();
-        useBrindorStore().applyState({ brindor: { instance: 77 }, ownHosts: ['10.0.0.7'] } as BrindorState);
+        useBrindorStore().applyState({
+            brindor: { instance: 77 },
+            ownHosts: ['10.0.0.7'],
+            simulation: { networkNumber: 34316, devices: [{ id: 'one', instance: 78 }] },
+        } as BrindorState);
         await pane.show(['notification-class', 4], { 'object-name': 'Alarms' });
         expect(pane.view.text()).not.toContain('Brindor');
         await pane.show(['notification-class', 4], { 'recipient-list': recipients });

@@ -39,6 +39,8 @@ export interface RendererContext {
     readonly objectProperties?: ObjectProperties;
     /** What has been read of other objects. */
     readonly allProperties?: PropertyMap;
+    /** How often the user has asked for the page to be read again. */
+    readonly refreshes?: number;
     /** The object type whose Present_Value names bare enumerated values. */
     readonly presentValueObjectType?: number | null;
     /** Absent where the host carries out no actions. */

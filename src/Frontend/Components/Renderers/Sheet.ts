@@ -40,7 +40,7 @@ export interface SheetSource extends RendererContext {
     propertyNumber: number | undefined;
     /** The words for an object of this device, marked where it is gone. */
     referring(text: string, object: ObjectId | undefined): Line;
-    /** What is said here rests on these properties too, so that they are read again whenever the value is. */
+    /** What is said here rests on these properties too: they are read when the user opens or refreshes the page, and each minute. */
     restsOn(object: ObjectId, ...properties: number[]): void;
 }
 
@@ -77,7 +77,7 @@ export function SheetRenderer(
                 ),
         };
         const blocks = blocksOf(source).filter((block): block is Block => !!block);
-        return h(ValueSheet, { inline, blocks, grounds, readAt: value?.lastUpdated });
+        return h(ValueSheet, { inline, blocks, grounds });
     };
     component.props = ['property', 'type', 'textConversion'];
     return { ...renderer, component };
