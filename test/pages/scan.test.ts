@@ -24,7 +24,7 @@ import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
 import { useRequestsOnShow } from '../../src/Frontend/stores/RequestsOnShow';
 import { Toasts } from '../../src/Frontend/stores/Toasts';
 import { Analog, Breakdown, Campus, MultiState, PlayedFile, Refusal, SmallBuilding, Tagged } from '../site';
-import type { DeviceDescription, DeviceTraits, ObjectDescription, PlayedObject } from '../site';
+import type { DeviceDescription, DeviceTraits, ObjectDescription, PlayedDevice, PlayedObject } from '../site';
 import { StartMainData } from './MainData';
 
 type Window = Awaited<ReturnType<typeof StartMainData>>;
@@ -427,6 +427,33 @@ test('devices whose long answers get lost are read in small pieces, and the caus
     await window.scan();
     expect(headings()).toEqual(['Scan finished: long answers of 2 devices get lost']);
     expect([unread(window), window.deviceTree.Devices().map(({ objectCount }) => objectCount)]).toEqual([[], [31, 31]]);
+});
+
+test.each<[string, (device: PlayedDevice) => DeviceTraits['before']]>([
+    [
+        'restarts while its Device object is read',
+        () => {
+            let [left, startsAt] = [1, Infinity];
+            return ({ service }) => {
+                if (!service.startsWith('read')) return;
+                if (left-- === 0) startsAt = performance.now() + 20_000;
+                if (left < 0 && performance.now() < startsAt) throw Breakdown.silence();
+            };
+        },
+    ],
+    [
+        'takes 20 seconds for a long answer',
+        ({ traits }) =>
+            ({ service }) =>
+                void (traits.delayMs = service === 'readPropertyMultiple' ? 20_000 : 50),
+    ],
+])('a controller that %s is not said to lose its long answers', async (_, before) => {
+    const window = await StartMainData(Campus({ devices: 1, objects: 70 }));
+    const device = window.client.site.device(100_000);
+    device.traits.before = before(device);
+    const told = await window.scan();
+    expect(window.client.site.asked('readProperty').length).toBeGreaterThan(70); // short reads had taken the place of long ones
+    expect(`${told?.heading} ${told?.advice}`).not.toMatch(/get lost/);
 });
 
 test.each([

@@ -132,6 +132,10 @@ export class ScanRun {
                 // For the I-Am replies of a scan for devices alone, and for stragglers.
                 await this.pause(SettingSeconds('discoveryTimeout') * 1000);
             } while (isThorough && ++rounds < MAX_DEVICE_ROUNDS && this.unreadDevices().length > 0);
+            // A restart, noise or a slow line would pass for a way that no long answer gets through.
+            await this.feed(this.sightings.MissedReads(), read =>
+                SendReadProperty(Tasks.ConfigureMissedRead(this.options, read)),
+            );
             for (const [index, key] of this.sightings.Complete().entries()) {
                 this.answers.DropTheRest(key, this.parts.properties);
                 if (index % DEVICES_PER_SLICE === DEVICES_PER_SLICE - 1) await this.pause(0);
@@ -228,21 +232,27 @@ export class ScanRun {
         );
     }
 
-    /** Feeds one task for each key, a few at a time, and ends when the client has done them and their replies are applied. */
-    private async SendDiscoverObjectsByConnection(keys: readonly string[], phase: string): Promise<void> {
-        if (keys.length === 0) return;
+    private SendDiscoverObjectsByConnection(keys: readonly string[], phase: string): Promise<void> {
+        return this.feed(keys, key => {
+            // Two lost frames must not pass for a device that is gone: that would cost it all its values.
+            const retryCount = phase === 'objects' && !this.sightings.Has(key, 'announced') ? 1 : undefined;
+            SendDiscoverObjects(Tasks.ConfigureObjectsOrProperties(this.options, key, phase, retryCount));
+        });
+    }
+
+    /** Sends one task for each item, a few at a time, and ends when the client has done them and their replies are applied. */
+    private async feed<Item>(items: readonly Item[], send: (item: Item) => void): Promise<void> {
+        if (items.length === 0) return;
         const start = this.fed;
-        this.planned += keys.length;
-        this.tasksCount = keys.length;
+        this.planned += items.length;
+        this.tasksCount = items.length;
         this.idleTicks = this.bootstrapTicks = 0;
         let nextTick = 0;
 
         while (this.idleTicks < DISCOVERY_RUN_IDLE_TICKS_REQUIRED) {
             const hasRoom = this.report.work + this.fed - this.report.fed < MAX_WAITING_TASKS;
-            for (const key of hasRoom ? keys.slice(this.fed - start, this.fed - start + FEED_TASKS) : []) {
-                // Two lost frames must not pass for a device that is gone: that would cost it all its values.
-                const retryCount = phase === 'objects' && !this.sightings.Has(key, 'announced') ? 1 : undefined;
-                SendDiscoverObjects(Tasks.ConfigureObjectsOrProperties(this.options, key, phase, retryCount));
+            for (const item of hasRoom ? items.slice(this.fed - start, this.fed - start + FEED_TASKS) : []) {
+                send(item);
                 this.fed++;
             }
             if (performance.now() >= nextTick) {

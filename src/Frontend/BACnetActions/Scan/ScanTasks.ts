@@ -123,6 +123,15 @@ export function ConfigureIdentityRead(options: ScanOptions): TaskParameters | un
     };
 }
 
+/** Where every third frame is lost, four tries in a row are lost now and then, and six more hardly ever. */
+const MISSED_READ_RESENDS = 5;
+
+export const ConfigureMissedRead = (options: ScanOptions, { networkKey, properties }: TaskParameters): TaskParameters => ({
+    networkKey,
+    properties,
+    _meta: { ...ConfigureMeta({ ...options, networkKey }, 'missed'), objectRead: 'all', retryCount: MISSED_READ_RESENDS },
+});
+
 export const ConfigureObjectsOrProperties = (
     options: ScanOptions,
     networkKey: string,

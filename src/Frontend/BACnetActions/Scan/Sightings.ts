@@ -21,16 +21,23 @@ export type Sighting =
     | 'timedOut'
     /** It refused a read for which no other way was tried, so that an object or its list of them is missing. */
     | 'leftOut'
-    /** All answers to the long read of an object were lost, and that to a short one was not: it may be chance. */
-    | 'clippedOnce'
-    /** That of a second object too, or of its Device object. */
-    | 'clipped'
+    /** A long answer came after all, where a short one had taken its place. */
+    | 'givesLong'
     /** It doesn't know an object that was to be read. */
     | 'outdated';
 
 type Seen = ReadonlySet<Sighting>;
 
-const nameOf = (read: TaskParameters): string => JSON.stringify({ ...read, _meta: undefined });
+const nameOf = ({ networkKey, properties }: TaskParameters): string => JSON.stringify([networkKey, properties]);
+
+/** In whose place a short one was sent: that of an Object_List, or of all properties. */
+const longReadOf = ({ networkKey, properties = [] }: TaskParameters): TaskParameters => ({
+    networkKey,
+    properties: properties.map(short => {
+        const isOfObjects = Number(short.propertyIdentifier) === PROPERTY.OBJECT_LIST;
+        return { ...short, propertyIdentifier: isOfObjects ? PROPERTY.OBJECT_LIST : PROPERTY.ALL, usePropertyArrayIndex: false };
+    }),
+});
 
 const hasReplied = (seen: Seen): boolean => seen.has('answered') || seen.has('refused');
 
@@ -40,6 +47,8 @@ export class Sightings {
     private readonly seen = new Map<string, Set<Sighting>>();
     /** Its reads that have timed out and not been answered since, by device key. */
     private readonly open = new Map<string, Set<string>>();
+    /** Its long reads that nobody answered, while a short one in their place was answered. By device key, then by name. */
+    private readonly missed = new Map<string, Map<string, TaskParameters>>();
 
     /**
      * Behind a slow gateway many reads are answered after their timeout: nothing is missing then. What became of a question to an
@@ -49,8 +58,11 @@ export class Sightings {
         if (NetworkKeyDecoder.GetDeviceInstance(deviceKey) === false) return;
         const seen = this.seen.get(deviceKey) ?? new Set();
         this.seen.set(deviceKey, seen.add(sighting));
-        if (read?._meta?.discoveryPhase === SILENCE_PHASE && ['answered', 'refused'].includes(sighting))
-            seen.add(read.networkKey === deviceKey || seen.has('clippedOnce') ? 'clipped' : 'clippedOnce');
+        const missed = this.missed.get(deviceKey) ?? new Map<string, TaskParameters>();
+        if (read?._meta?.discoveryPhase === SILENCE_PHASE && ['answered', 'refused'].includes(sighting)) {
+            const long = longReadOf(read);
+            this.missed.set(deviceKey, missed.set(nameOf(long), long));
+        } else if (read && sighting === 'answered' && missed.has(nameOf(read))) seen.add('givesLong');
         if (!read || !seen.has('timedOut')) return;
         const open = this.open.get(deviceKey) ?? new Set();
         this.open.set(deviceKey, open);
@@ -66,6 +78,11 @@ export class Sightings {
     IsGone(deviceKey: string): boolean {
         const seen = this.seen.get(deviceKey);
         return seen !== undefined && seen.has('timedOut') && !seen.has('announced') && !hasReplied(seen);
+    }
+
+    /** One for each device whose long answers may be lost for their length. */
+    MissedReads(): TaskParameters[] {
+        return this.clipped().flatMap(key => [...(this.missed.get(key)?.values() ?? [])].slice(0, 1));
     }
 
     /** Those that were read, and answered all of it. */
@@ -92,11 +109,15 @@ export class Sightings {
             incomplete: this.keysOf((seen, key) => isIncomplete(seen) && !isCutShort(seen, key)),
             outdated: this.keysOf(seen => seen.has('outdated') && seen.has('answered')),
             cutShort: this.keysOf(isCutShort),
-            clipped: this.keysOf(seen => seen.has('clipped')).length,
+            clipped: this.clipped().length,
             unheard: this.keysOf(seen => seen.has('announced') && !seen.has('heard')).length,
             found: heard.filter(kind => kind === undefined).length,
             foundVirtual: heard.filter(kind => kind === 'virtual').length,
         } satisfies Partial<ScanOutcome>;
+    }
+
+    private clipped(): string[] {
+        return this.keysOf((seen, key) => this.missed.has(key) && !seen.has('givesLong'));
     }
 
     private keysOf(isMeant: (seen: Seen, key: string) => boolean): string[] {
