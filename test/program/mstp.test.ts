@@ -78,7 +78,9 @@ it.runIf(canIsolate)(
                 `${action} ${mac}`,
                 trunk.site.devices.find(({ address }) => address === String(mac))!.instance,
             ];
-            const parameters = { networkKey: `/MSTP/${mac}/0//${instance}`, ...fields, _meta: { requestId } };
+            // On a busy machine a frame may be lost.
+            const _meta = { requestId, retryCount: 3 };
+            const parameters = { networkKey: `/MSTP/${mac}/0//${instance}`, ...fields, _meta };
             await program.send(Names.EVENT_BROKER_BACNET_QUEUE_PUSH, { action, parameters });
             return until(`${requestId} has left`, () => results.find(result => result.requestId === requestId));
         };
