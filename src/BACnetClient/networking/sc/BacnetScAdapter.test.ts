@@ -183,6 +183,16 @@ const withItsCa = ({ certificate, key }: Identity) => {
     openssl('pkcs12', '-export', ...held, '-passout', 'pass:', '-out', file);
     return { clientCertificateFile: file, clientPrivateKeyFile: '' };
 };
+test('joins a hub whose own certificate is the trusted one, which says nothing of ours', async () => {
+    const hub = await playHub();
+    await client.adapter.Connect(settings(hub.uri, { caCertificateFile: hubIdentity.certificate }));
+    expect(client.diagnostics().certificates).toMatchObject([
+        { role: 'configuredCa', isCertificateAuthority: false },
+        { role: 'deviceIdentity', issuedByTrustedCa: null },
+        { role: 'hubPresented', issuedByTrustedCa: true },
+    ]);
+});
+
 test.each([
     ['beside the CA between', () => ({ ...asOurs(fromBetween()), caCertificateFile: issuing.certificate })],
     [
@@ -313,7 +323,12 @@ test('the steps tell what keeps us from the primary hub, whatever becomes of the
     for (let connects = 1; connects <= 2; connects++) {
         await client.adapter.Connect(parameters);
         expect(client.reports.turnsChanged).toHaveBeenCalledTimes(connects);
+        expect(failed()).toMatchObject(isForeign);
     }
+    primary.die();
+    await primary.start({ ...hubIdentity, authority: authority.certificate });
+    await vi.waitFor(() => expect(client.adapter.IsAtFailoverHub()).toBe(false), 4000);
+    expect(client.diagnostics().steps).toMatchObject(Array(7).fill({ status: 'ok', detail: expect.not.stringContaining('CA') }));
 });
 
 test('a primary hub that keeps silent leaves time for the failover hub', async () => {
