@@ -6,7 +6,7 @@ import { ListOf, NumberOf, ObjectIdOf, PropertyResultsOf, TextOf } from '../../s
 import type { TaskMeta } from '../../src/Common/Tasks';
 import { PROPERTY } from '../../src/Enumerations/Identifiers';
 import { Frames } from '../Packets';
-import type { DeviceDescription } from '../site';
+import type { Asked, DeviceDescription } from '../site';
 import { Analog, Breakdown, Refusal, SmallBuilding } from '../site';
 import type { TestClient } from '.';
 import { OWN_INSTANCE, StartTestClient } from '.';
@@ -67,6 +67,10 @@ const points = (count: number, more = {}) =>
     Array.from({ length: count }, (_, at) => Analog(`analog-value ${at + 1}`, `Point ${at + 1}`, at, 'percent', more));
 const withoutPropertyList = { 'property-list': undefined };
 const old = { properties: { 'protocol-revision': 4, ...withoutPropertyList }, objects: points(2, withoutPropertyList) };
+
+const isObjectList = ({ service, request }: Asked) =>
+    service === 'readProperty' && request.propertyIdentifier === OBJECT_LIST && request.propertyArrayIndex === undefined;
+const isLong = (asked: Asked) => asked.service === 'readPropertyMultiple' || isObjectList(asked);
 
 const awkward: [string, Partial<DeviceDescription>][] = [
     ['has no ReadPropertyMultiple', { without: ['readPropertyMultiple'] }],
@@ -236,6 +240,30 @@ describe('discovery', () => {
         const asked = client.site.asked('readProperty').map(({ request }) => JSON.stringify(request));
         expect(asked.length - new Set(asked).size).toBeLessThanOrEqual(resends);
         expect(client.notices()).toHaveLength(new Set(asked).size);
+    });
+
+    it.each<[string, (asked: Asked, click: number) => number, number[]]>([
+        ['loses one Object_List', (asked, click) => (isObjectList(asked) && click === 1 ? Infinity : 20), [2, 2, 2]],
+        ['gives long answers too late by now', (asked, click) => (click > 0 && isLong(asked) ? 3500 : 20), [23, 23, 23]],
+        ['has always lost long answers', asked => (isLong(asked) ? Infinity : 20), [35, 35, 35]],
+        ['loses long answers from now on', (asked, click) => (click > 0 && isLong(asked) ? Infinity : 20), [23, 35, 35]],
+    ])('asks a device that %s for each object only if it must, when its user selects it', async (_how, delay, requests) => {
+        const client = await StartTestClient([{ instance: 7, objects: points(10) }]);
+        const { traits } = client.site.device(7);
+        let click = 0;
+        traits.before = asked => {
+            traits.delayMs = delay(asked, click);
+            if (traits.delayMs === Infinity) throw Breakdown.silence();
+        };
+        await scan(client);
+        await client.run(60_000);
+        const counts: number[] = [];
+        while (++click <= requests.length) {
+            client.site.forget();
+            await client.ask(N.EVENT_BACNET_CLIENT_DISCOVER_OBJECTS, { networkKey: client.keyOf(7) }, 20_000);
+            counts.push(client.site.asked().length);
+        }
+        expect(counts).toEqual(requests);
     });
 
     it('goes on with one device when the scan of the site is cancelled', async () => {

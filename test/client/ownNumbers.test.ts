@@ -141,6 +141,20 @@ it.each<[string, DeviceDescription[], string[], number[], string[]]>([
     expect(client.logged()).toEqual([]);
 });
 
+it('says why nothing is sent in the name of a virtual device that stays silent', async () => {
+    const { client } = await arriveAt([{ instance: 7, routes: [NETWORK] }]);
+    const everyone = { networkKey: '/IP/10.47.255.255:47808/0', broadcast: true };
+    const monitored = { monitoredObjectType: 8, monitoredObjectInstance: 1001, propertyIdentifier: 77 };
+    for (const [action, fields] of [
+        [N.EVENT_BACNET_CLIENT_SEND_I_AM, { deviceInstance: 1001 }],
+        [N.EVENT_BACNET_CLIENT_SEND_UNSUBSCRIBED_UNCONFIRMED_COV_NOTIFICATION, { initiatingDeviceInstance: 1001, ...monitored }],
+        [N.EVENT_BACNET_CLIENT_SEND_NETWORK_NUMBER_IS, { networkNumber: 5, networkNumberQuality: 1 }],
+    ] as const) {
+        const { results } = await client.ask(action, { ...everyone, ...fields });
+        expect(results).toMatchObject([{ ok: false, reason: expect.stringContaining('stays silent on this network') }]);
+    }
+});
+
 it.each<[string, DeviceDescription[], boolean]>([
     ['only remembers us', [], true],
     // By its address there, as a trunk may number them.

@@ -140,6 +140,7 @@ export class DiscoveryScheduler implements Contract {
     }
 
     private noteEnded(request: RequestData, isAnswered: boolean): void {
+        if (isAnswered) this.refusedReads.noteAnswer(request);
         this.listedReads.noteEnded(request, isAnswered);
         this.announcements.noteEnded(request);
     }

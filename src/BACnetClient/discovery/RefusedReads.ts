@@ -6,6 +6,7 @@ import { TASK_ACTIONS } from '../../Common/TaskActions';
 import { IsFlagSet } from '../../Common/taskParameters';
 import { RunsOf, type PropertyElement, type TaskMeta } from '../../Common/Tasks';
 import type { InFlightTable, Messenger } from '../contracts';
+import { AgedMap } from '../requests/AgedMap';
 import { BACNET_PROPERTY_IDENTIFIER_ALL, BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST } from './DiscoveryCapabilities';
 import { BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST } from './DiscoveryCapabilities';
 import type { FollowUp, FollowUps } from './FollowUps';
@@ -13,6 +14,12 @@ import type { NetworkObject, Reader } from './PropertyReads';
 import { ObjectAt, ReadOneByOne, ReadPropertyList, ReadStandardProperties } from './PropertyReads';
 
 const logger = loggerObj.child({ label: 'DiscoveryScheduler' });
+
+/** The list of a forgotten one is read in short pieces once more than it must. */
+const MAX_DEVICES_WITH_WHOLE_LIST = 10_000;
+
+const isWholeObjectList = (element: PropertyElement): boolean =>
+    Number(element.propertyIdentifier) === BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST && !IsFlagSet(element.usePropertyArrayIndex);
 
 /** A request for several objects goes under the key of their device. */
 function objectOf(networkKey: string, element: PropertyElement): NetworkObject {
@@ -33,6 +40,8 @@ function objectOf(networkKey: string, element: PropertyElement): NetworkObject {
 /** Queues smaller reads in place of one that a device has refused, or left without an answer. */
 export class RefusedReads {
     private count = 0;
+    /** The keys of those that have answered the last read of their Object_List in one piece, be it late. */
+    private readonly withWholeList = new AgedMap<string, true>(MAX_DEVICES_WITH_WHOLE_LIST);
 
     constructor(
         private readonly core: Reader & {
@@ -69,9 +78,16 @@ export class RefusedReads {
         return fallbacks.length;
     }
 
+    noteAnswer({ parameters }: RequestData): void {
+        const [element] = parameters?.properties ?? [];
+        if (parameters && element && isWholeObjectList(element))
+            this.withWholeList.set(objectOf(parameters.networkKey, element).networkKey, true);
+    }
+
     /**
      * Long answers may be lost on their way, and short ones not. So whoever has answered before is asked for a short list in place
-     * of what stayed without an answer, and only an answer to that leads on: who is gone costs no more than that.
+     * of what stayed without an answer, and only an answer to that leads on: who is gone costs no more than that. An Object_List
+     * leads to a read for each object, though: outside a scan one that came whole the last time has to be lost twice in a row.
      */
     replaceUnanswered({ parameters }: RequestData): number {
         const { networkKey, properties = [], _meta = {} } = parameters ?? { networkKey: '' };
@@ -79,13 +95,14 @@ export class RefusedReads {
         if (!element || !_meta.objectRead || !this.followUps.isWanted(_meta)) return 0;
         if (!RunsOf(_meta).some(run => this.core.inFlight.mayLoseLong(networkKey, run))) return 0;
         const object = objectOf(networkKey, element);
-        const property = Number(element.propertyIdentifier);
+        const isObjectList = isWholeObjectList(element);
+        const cameWhole = isObjectList && this.withWholeList.delete(object.networkKey);
+        if (cameWhole && !RunsOf(_meta).some(Boolean)) return 0;
         // In a scan one lost frame must not decide. Whoever has asked for it himself hears soon that nobody answers.
         const own = { origin: _meta.origin, retryCount: _meta.discoveryRunId ? 1 : 0 };
         const meta = (kind: FollowUp) => ({ ...this.followUps.metaFor(kind, _meta), ...own });
-        if (property === BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST && !IsFlagSet(element.usePropertyArrayIndex))
-            this.readObjectList(object, 0, meta('silence-to-object-list-index-zero'));
-        else if (property === BACNET_PROPERTY_IDENTIFIER_ALL || others.length > 0)
+        if (isObjectList) this.readObjectList(object, 0, meta('silence-to-object-list-index-zero'));
+        else if (Number(element.propertyIdentifier) === BACNET_PROPERTY_IDENTIFIER_ALL || others.length > 0)
             ReadPropertyList(object, meta('silence-to-property-list'), this.core);
         else return 0;
         this.count++;

@@ -54,5 +54,3 @@ export interface StoredNotification extends NotificationRecord {
 export const NETWORK_CONNECTION_NOTIFICATION = 'network';
 /** The name of the entry that says that the packet capture has ended by itself. */
 export const CAPTURE_STOPPED_NOTIFICATION = 'packet-capture';
-/** The name of the entry for a UDP port that another program holds. */
-export const PORT_CONFLICT_NOTIFICATION = 'bacnet-ip-port';

@@ -1,5 +1,5 @@
 import { shallowReactive } from 'vue';
-import { NETWORK_CONNECTION_NOTIFICATION, PORT_CONFLICT_NOTIFICATION } from '../../Common/Records/Notifications';
+import { NETWORK_CONNECTION_NOTIFICATION } from '../../Common/Records/Notifications';
 import type { NotificationRecord, StoredNotification } from '../../Common/Records/Notifications';
 import { logger } from '../bridge';
 import { IsFailureKind } from './FailureKinds';
@@ -57,9 +57,7 @@ export class Notifications {
 
     /** A network has connected: the failure to connect is over, while a warning about the network stays. */
     ResolveNetworkConnected(): void {
-        for (const name of [NETWORK_CONNECTION_NOTIFICATION, PORT_CONFLICT_NOTIFICATION]) {
-            if (this.list.get(name)?.type === 'danger') this.remove(name);
-        }
+        if (this.list.get(NETWORK_CONNECTION_NOTIFICATION)?.type === 'danger') this.remove(NETWORK_CONNECTION_NOTIFICATION);
     }
 
     length(): number {

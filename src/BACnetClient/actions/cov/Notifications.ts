@@ -1,5 +1,5 @@
 import { BOUNDS } from '../../../Common/taskParameters';
-import { Addressed, AddressedOrBroadcast, ConfirmedAction, UnconfirmedAction } from '../frame';
+import { Addressed, AddressedOrBroadcast, ConfirmedAction, SILENT_SENDS_NOTHING, UnconfirmedAction } from '../frame';
 import { ParseCovNotification, ParseCovNotificationMultiple } from './covNotificationParameters';
 
 export const SendConfirmedCOVNotification = ConfirmedAction('SendConfirmedCOVNotification', {
@@ -53,5 +53,5 @@ export const SendUnsubscribedUnconfirmedCOVNotification = UnconfirmedAction('Sen
         stack.SendUnsubscribedUnconfirmedCOVNotification(device, 0, ...object, 0, entry, 1, ...Addressed(to), broadcast),
     failure:
         "SendUnsubscribedUnconfirmedCOVNotification failed. The notification comes from the Brindor's own simulated device: " +
-        'Device Instance must be that device, and the object and property must exist in it.',
+        `Device Instance must be that device, and the object and property must exist in it. ${SILENT_SENDS_NOTHING}`,
 });

@@ -21,6 +21,10 @@ export function Refuse(reason: string, level: RefusalLevel = 'error'): never {
     throw new Refusal(reason, level);
 }
 
+/** Ends the reason where a request speaks for one of our own devices: the stack doesn't tell why it has refused. */
+export const SILENT_SENDS_NOTHING =
+    'A virtual device that stays silent on this network sends nothing: see Settings, Virtual devices.';
+
 /** For a request that was in order, and that the stack or its link has not taken. */
 export function RefuseUntaken(reason: string): never {
     throw new Refusal(reason, 'error', 'notTaken');

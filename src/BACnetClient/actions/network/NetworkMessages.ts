@@ -1,5 +1,5 @@
 import { BOUNDS } from '../../../Common/taskParameters';
-import { Addressed, AddressedOrBroadcast, Counted, Refuse, TargetOf, UnconfirmedAction } from '../frame';
+import { Addressed, AddressedOrBroadcast, Counted, Refuse, SILENT_SENDS_NOTHING, TargetOf, UnconfirmedAction } from '../frame';
 import type { ActionRun, TaskFields } from '../frame';
 import { NETWORK_NUMBER, ParseNetworkList, ParseRoutingTableEntries } from './routerMessageParameters';
 
@@ -123,7 +123,7 @@ export const SendNetworkNumberIs = UnconfirmedAction('SendNetworkNumberIs', {
     send: (stack, number, to, broadcast) => stack.SendNetworkNumberIs(...number, ...AddressedOrBroadcast(to, broadcast)),
     failure:
         'SendNetworkNumberIs failed. The stack sends Network-Number-Is only while the Brindor acts as a router, ' +
-        "as it does when it hosts virtual devices; see the log for the stack's reason.",
+        `as it does when it hosts virtual devices; see the log for the stack's reason. ${SILENT_SENDS_NOTHING}`,
 });
 
 export const SendRawNetworkMessage = UnconfirmedAction('SendRawNetworkMessage', {

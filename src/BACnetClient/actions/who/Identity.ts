@@ -2,7 +2,7 @@ import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../../Common/Ne
 import { BOUNDS, QuotedValue } from '../../../Common/taskParameters';
 import { BACnetConstants } from '../../contracts';
 import type { TaskFields } from '../frame';
-import { AddressedOrBroadcast, AddressedUncounted, Refuse, UnconfirmedAction } from '../frame';
+import { AddressedOrBroadcast, AddressedUncounted, Refuse, SILENT_SENDS_NOTHING, UnconfirmedAction } from '../frame';
 
 /** I-Am, Who-Am-I and You-Are: a device says, asks or is told who it is. */
 
@@ -34,7 +34,7 @@ export const SendIAm = UnconfirmedAction('SendIAm', {
     },
     send: (stack, { device, broadcast }, to) => stack.SendIAm(device, ...AddressedOrBroadcast(to, broadcast)),
     failure: ({ device, hosted }) =>
-        `SendIAm failed for deviceInstance=${device}. This Brindor's own device instances: ${JSON.stringify(hosted)}.`,
+        `SendIAm failed for deviceInstance=${device}. This Brindor's own device instances: ${JSON.stringify(hosted)}. ${SILENT_SENDS_NOTHING}`,
 });
 
 const vendorId = (fields: TaskFields) => fields.number('vendorId', BOUNDS.uint16);

@@ -127,7 +127,7 @@ describe('a connect', () => {
         await connect(IP);
         const details = expect.stringMatching(/\[\*\*eth0\*\*\][^]*\*\*\*192\.168\.1\.10:47808\*\*\* is already in use/);
         expect(notices()).toMatchObject([
-            { name: 'bacnet-ip-port', parameters: { subType: 'networkError', fullDescription: details } },
+            { name: 'network', parameters: { subType: 'networkError', fullDescription: details } },
             { type: 'hardError', title: 'BACnet IP Port In Use', details },
         ]);
     });
@@ -228,14 +228,16 @@ it('keeps what waits for a link that comes back by itself, and tells of its abse
     expect(manager.GetConnectionState()).toEqual({ activeTransport: null, sessionId: 2 });
 });
 
-it('tells of a link that was to come back by itself, and has given up', async () => {
-    const { manager, connect, sc, states } = setUp();
-    await connect(SC);
-    sc.isUp = false;
-    sc.reports.linkInterrupted('Dismissed.');
-    sc.reports.linkLost('Dismissed again.');
+it('tells of a link that was to come back by itself, and has found its port taken, in place of its absence', async () => {
+    const { manager, connect, ip, states, notices } = setUp();
+    await connect(IP);
+    ip.isUp = false;
+    ip.reports.linkInterrupted('The cable is out.');
+    const { message } = new BacnetIpPortInUse(47808, '192.168.1.10');
+    ip.reports.linkLost(message);
     await manager.NetworkDisconnect('');
-    expect(states().at(-1)).toMatchObject({ state: 'failed', error: { code: 'CONNECTION_LOST', message: 'Dismissed again.' } });
+    expect(states().at(-1)).toMatchObject({ state: 'failed', error: { code: 'CONNECTION_LOST', message } });
+    expect(notices()).toMatchObject([{ name: 'network' }, { name: 'network', parameters: { advice: message } }]);
 });
 
 describe('a connect that waits for its hub', () => {

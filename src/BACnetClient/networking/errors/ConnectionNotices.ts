@@ -6,7 +6,6 @@ import type { NetworkErrorInfo, NetworkResult } from '../../../Common/Records/Ne
 import {
     CAPTURE_STOPPED_NOTIFICATION,
     NETWORK_CONNECTION_NOTIFICATION,
-    PORT_CONFLICT_NOTIFICATION,
     type NotificationRecord,
 } from '../../../Common/Records/Notifications';
 import type { NetworkParameters } from '../../../Common/Tasks';
@@ -42,8 +41,9 @@ function SendHardErrorDialog(sender: Sender, options: Omit<HardErrorOptions, 'ty
     sender.SendBACnetMessageQueue({ action: BrokerNames.EVENT_FRONTEND_OPEN_DIALOG, parameters });
 }
 
+/** Of a connect that was asked for: its user waits for it, while a link may be lost at any time. */
 const isBacnetIpPortConflict = ({ networkName, error }: NetworkResult) =>
-    networkName === 'BACnetIP' && !!error?.message.includes(PORT_CONFLICT);
+    networkName === 'BACnetIP' && error?.code !== 'CONNECTION_LOST' && !!error?.message.includes(PORT_CONFLICT);
 
 const formatPortConflictDetails = ({ code, message }: NetworkErrorInfo) =>
     `${code}: ${message.replace(new RegExp(`(${PORT_CONFLICT}:\\s*)(\\S+)(?=\\s+is already in use)`, 'i'), '$1***$2***')}`;
@@ -61,7 +61,7 @@ export function notifyNetworkFailure(sender: Sender, result: NetworkResult, bloc
     const heading = `${message} - ${error.code}`;
     const adapter = `When trying to connect to the selected network adapter [**${block.adapter || 'Unknown'}**] an error occurred.`;
     const fullDescription = [message, adapter, formatPortConflictDetails(error), correlation].join('\n\n');
-    SendNotification(sender, { subType: 'networkError', heading, message, fullDescription }, PORT_CONFLICT_NOTIFICATION);
+    SendNotification(sender, { subType: 'networkError', heading, message, fullDescription });
     SendHardErrorDialog(sender, {
         title: 'BACnet IP Port In Use',
         message,

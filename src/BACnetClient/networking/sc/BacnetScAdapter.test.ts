@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { CertificateAuthority, type Identity } from '../../../../test/site/CertificateAuthority';
+import { CertificateAuthority, openssl, type Identity } from '../../../../test/site/CertificateAuthority';
 import { NODE_DUPLICATE_VMAC, PlayedHub, type HubTraits } from '../../../../test/site/PlayedHub';
 import { EndsAtTrustedCa } from '../../../Common/Host/BacnetScCertificates';
 import { SetUpLogger } from '../../../Common/Host/Logger';
@@ -176,18 +176,38 @@ test('an issuing CA will do as trust, and a test joins nothing', async () => {
     await client.adapter.Connect(parameters);
 });
 
-test.each([true, false])(
-    'keeps what each side has sent: of the hub nothing that we know besides, of ours the authority between too; checked: %s',
-    async validateHubCertificate => {
-        const identity = issuing.issue('hub');
-        const hub = await playHub(identity);
-        const ours = { ...asOurs(issuing.issue('brindor')), caCertificateFile: issuing.certificate };
-        await client.adapter.Connect(settings(hub.uri, { ...ours, validateHubCertificate }));
-        const shown = client.adapter.GetShownCertificates();
-        expect(shown?.ofHub).toBe(readFileSync(identity.certificate, 'utf8'));
-        expect(EndsAtTrustedCa(shown?.ours ?? '', readFileSync(authority.certificate))).toBe(true);
-    },
-);
+const fromBetween = () => issuing.issue('brindor');
+const withItsCa = ({ certificate, key }: Identity) => {
+    const file = join(folder, 'brindor.p12');
+    const held = ['-in', certificate, '-inkey', key, '-certfile', issuing.certificate];
+    openssl('pkcs12', '-export', ...held, '-passout', 'pass:', '-out', file);
+    return { clientCertificateFile: file, clientPrivateKeyFile: '' };
+};
+test('joins a hub whose own certificate is the trusted one, which says nothing of ours', async () => {
+    const hub = await playHub();
+    await client.adapter.Connect(settings(hub.uri, { caCertificateFile: hubIdentity.certificate }));
+    expect(client.diagnostics().certificates).toMatchObject([
+        { role: 'configuredCa', isCertificateAuthority: false },
+        { role: 'deviceIdentity', issuedByTrustedCa: null },
+        { role: 'hubPresented', issuedByTrustedCa: true },
+    ]);
+});
+
+test.each([
+    ['beside the CA between', () => ({ ...asOurs(fromBetween()), caCertificateFile: issuing.certificate })],
+    [
+        'beside the CA between, unchecked',
+        () => ({ ...asOurs(fromBetween()), caCertificateFile: issuing.certificate, validateHubCertificate: false }),
+    ],
+    ['in one PKCS#12 file with the CA between', () => withItsCa(fromBetween())],
+])('keeps what each side has sent: of the hub nothing that we know besides, of ours all; %s', async (_, ours) => {
+    const identity = issuing.issue('hub');
+    const hub = await playHub(identity);
+    await client.adapter.Connect(settings(hub.uri, ours()));
+    const shown = client.adapter.GetShownCertificates();
+    expect(shown?.ofHub).toBe(readFileSync(identity.certificate, 'utf8'));
+    expect(EndsAtTrustedCa(shown?.ours ?? '', readFileSync(authority.certificate))).toBe(true);
+});
 
 test('turns to the failover hub and back, under one name; tells only when no hub is left, and when one is back', async () => {
     const [primary, failover] = [await playHub(), await playHub()];
@@ -303,7 +323,12 @@ test('the steps tell what keeps us from the primary hub, whatever becomes of the
     for (let connects = 1; connects <= 2; connects++) {
         await client.adapter.Connect(parameters);
         expect(client.reports.turnsChanged).toHaveBeenCalledTimes(connects);
+        expect(failed()).toMatchObject(isForeign);
     }
+    primary.die();
+    await primary.start({ ...hubIdentity, authority: authority.certificate });
+    await vi.waitFor(() => expect(client.adapter.IsAtFailoverHub()).toBe(false), 4000);
+    expect(client.diagnostics().steps).toMatchObject(Array(7).fill({ status: 'ok', detail: expect.not.stringContaining('CA') }));
 });
 
 test('a primary hub that keeps silent leaves time for the failover hub', async () => {

@@ -139,15 +139,16 @@ export class BacnetScAdapter implements NetworkAdapterContract {
 
     async Connect(parameters: NetworkParameters): Promise<boolean> {
         const attempt = (this.attempt = new AbortController());
-        this.report.ladder.reset();
         try {
             const config = await this.readConfiguration(parameters);
             if (this.config && this.IsConnected() && areRuntimeConfigsEquivalent(this.config, config)) {
                 logger.info('BACnet/SC connect requested with the active configuration; keeping the existing websocket session.');
-                if (!this.IsAtFailoverHub()) this.report.ladder.setStepsThrough('connectAccept', 'session established');
+                // The page may show those of a test.
+                this.report.emitDiagnostics();
                 this.remarkFailover();
                 return true;
             }
+            this.report.ladder.reset();
             await this.release();
             attempt.signal.throwIfAborted();
             await this.EnsureDeviceUuidConfigured(parameters);
@@ -223,6 +224,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
         try {
             return await buildRuntimeConfig(parameters, this.uuidOf(parameters));
         } catch (error) {
+            this.report.ladder.reset();
             this.report.ladder.fail({ step: 'ready', summary: messageOf(error), remedy: '' }, messageOf(error));
             throw error;
         }
@@ -426,9 +428,9 @@ export class BacnetScAdapter implements NetworkAdapterContract {
         hub.joinedAt = performance.now();
         hub.socket.progress.reachedStep = 'connectAccept';
         this.report.noteAccepted(hub.socket.uri);
+        if (!this.IsAtFailoverHub()) this.report.ladder.setStepsThrough('connectAccept', 'session established');
         // The primary hub has taken the failover hub's place.
         if (!isFirst) return this.reports?.turnsChanged();
-        if (!this.IsAtFailoverHub()) this.report.ladder.setStepsThrough('connectAccept', 'session established');
         const wasInterrupted = !this.isUp && !this.pending;
         this.isUp = true;
         this.pending?.resolve();

@@ -73,9 +73,11 @@ export class ConnectionLadder {
 
     /** What the settings name. */
     summarizeConfigured({ trustedCa, ownCertificate }: Credentials): void {
+        // The trusted one may be the hub's own: that says nothing of ours.
+        const authorities = ReadCertificates(trustedCa ?? '').filter(({ ca }) => ca);
         this.certificates = [
             ...(trustedCa ? [summarizeCertificate('configuredCa', trustedCa)] : []),
-            ...(ownCertificate ? [summarizeCertificate('deviceIdentity', ownCertificate, trustedCa)] : []),
+            ...(ownCertificate ? [summarizeCertificate('deviceIdentity', ownCertificate, authorities.join(''))] : []),
         ];
         this.changed();
     }
@@ -96,13 +98,14 @@ export class ConnectionLadder {
         this.changed();
     }
 
+    /** Without a detail the last one stays, unless it is that of a failure. */
     private mark(key: BacnetScStepKey, status: BacnetScStepStatus, detail?: string): void {
         const step: BacnetScStep = this.steps[orderOf(key)]!;
         this.steps[orderOf(key)] = {
             key,
             label: step.label,
             status,
-            detail: detail ?? step.detail,
+            detail: detail ?? (step.status === 'failed' ? '' : step.detail),
             atIso: new Date().toISOString(),
         };
     }

@@ -36,6 +36,8 @@ export interface Credentials {
     /** For the summaries: PEM. A PKCS#12 file shows no certificate of its own. */
     trustedCa?: Uint8Array;
     ownCertificate?: Uint8Array;
+    /** Those in a PKCS#12 file, as PEM: TLS sends them behind our certificate. */
+    enclosedCas: string;
     /** Tells other contents, or another password, from these without keeping them. */
     digest: string;
 }
@@ -153,8 +155,7 @@ export async function ReadCredentials(files: CredentialFiles): Promise<Credentia
     };
     const identity = await readIdentity(paths, textOf(files.clientPrivateKeyPassword));
     const trustedCa = await readTrustedCa(paths);
-    // A CA file counts alone.
-    const enclosedCas = !trustedCa && isPkcs12FilePath(paths.certificate) ? await authoritiesIn(identity) : '';
+    const enclosedCas = isPkcs12FilePath(paths.certificate) ? await authoritiesIn(identity) : '';
     const rejectUnauthorized =
         String(files.validateHubCertificate ?? true)
             .trim()
@@ -173,7 +174,8 @@ export async function ReadCredentials(files: CredentialFiles): Promise<Credentia
             }),
             rejectUnauthorized,
             checkServerIdentity: (host, certificate) => {
-                // A BACnet/SC certificate need not name the hub's address. TLS trusts the CAs in a PKCS#12 file too, beside a CA file.
+                // A BACnet/SC certificate need not name the hub's address. A CA file counts alone, though TLS trusts those in a PKCS#12
+                // file beside it.
                 if (EndsAtTrustedCa(ChainOf(certificate), trustedCa ?? enclosedCas)) return undefined;
                 // Any public authority's certificate would do otherwise.
                 return trustedCa ? new Error('unable to get local issuer certificate') : checkServerIdentity(host, certificate);
@@ -181,6 +183,7 @@ export async function ReadCredentials(files: CredentialFiles): Promise<Credentia
             hasIdentity: paths.certificate !== '',
             ...(trustedCa && { trustedCa }),
             ...(identity.cert && { ownCertificate: identity.cert as Buffer }),
+            enclosedCas,
             digest: digest.digest('hex'),
         };
     } catch (error) {

@@ -40,9 +40,9 @@ function sentOver(socket: TLSSocket): string {
 }
 
 /** TLS sends the authorities between too: those in the file of our certificate, or else the trusted ones. */
-function shownOver(socket: TLSSocket, { ownCertificate, trustedCa = Buffer.of() }: Credentials): string {
+function shownOver(socket: TLSSocket, { ownCertificate, enclosedCas, trustedCa = Buffer.of() }: Credentials): string {
     const raw = (socket.getCertificate() as PeerCertificate | null)?.raw;
-    return raw ? [ownCertificate ?? new X509Certificate(raw), trustedCa].join('\n') : '';
+    return raw ? [ownCertificate ?? new X509Certificate(raw), enclosedCas, trustedCa].join('\n') : '';
 }
 
 /** One WebSocket to a hub, from its dial to its end. */

@@ -24,6 +24,18 @@ export class LinkReport {
         return [...this.failures.values()].join(' ');
     }
 
+    emitDiagnostics(): void {
+        const { steps, certificates, reachedStep } = this.ladder;
+        this.messenger.Send(BrokerNames.EVENT_BROKER_BACNET_SC_DIAGNOSTICS, {
+            steps,
+            certificates,
+            reachedStep,
+            primaryHub: this.config?.primaryHub ?? '',
+            lastError: this.reasons,
+            timestamp: new Date().toISOString(),
+        });
+    }
+
     begin(config: BacnetScRuntimeConfig): void {
         this.config = config;
         this.ladder.summarizeConfigured(config.credentials);
@@ -85,17 +97,5 @@ export class LinkReport {
         if (chain) return;
         const shown = await ProbeHubCertificate(hubUri, config);
         if (this.config === config && !this.ladder.hubCertificate) this.ladder.summarizeHub(shown, config.credentials);
-    }
-
-    private emitDiagnostics(): void {
-        const { steps, certificates, reachedStep } = this.ladder;
-        this.messenger.Send(BrokerNames.EVENT_BROKER_BACNET_SC_DIAGNOSTICS, {
-            steps,
-            certificates,
-            reachedStep,
-            primaryHub: this.config?.primaryHub ?? '',
-            lastError: this.reasons,
-            timestamp: new Date().toISOString(),
-        });
     }
 }

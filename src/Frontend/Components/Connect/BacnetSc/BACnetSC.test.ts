@@ -11,7 +11,7 @@ import { FakeBridge, type FakeHost } from '../../../bridge/testing';
 import { useBrindorStore } from '../../../stores/Brindor';
 import { useNetworkStateStore } from '../../../stores/NetworkState';
 import ConnectDialog from '../ConnectDialog.vue';
-import { BuildDiagnosticsReport, CertificateVerdict, ExpiryLabel } from './DiagnosticsTexts';
+import { BuildDiagnosticsReport, CertificateVerdict, ExpiryLabel, TrustAnchorWarning } from './DiagnosticsTexts';
 import { BuildPackageSummaryRows, HubAddressError } from './FieldTexts';
 
 const page = new DOMWrapper(document.body);
@@ -262,6 +262,9 @@ it('words certificates, and reports all but the password', () => {
         "issued by 'Other', but your package trusts 'your CA'",
     );
     expect(CertificateVerdict({ ...hub, issuedByTrustedCa: null })).toBe('');
+    const trusted = { ...hub, role: 'configuredCa', isCertificateAuthority: false } as const;
+    const warnings = [false, true].map(issuedByTrustedCa => TrustAnchorWarning([trusted, { ...hub, issuedByTrustedCa }]));
+    expect(warnings).toEqual([expect.stringContaining('nothing can chain to it'), '']);
     const settings = { ...host.savedSettings.network.BACnetSC, clientPrivateKeyPassword: 'plantroom' };
     const text = BuildDiagnosticsReport({
         settings,

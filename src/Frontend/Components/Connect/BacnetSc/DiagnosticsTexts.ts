@@ -56,10 +56,11 @@ export function ExpiryLabel(validTo: string, now = Date.now()): string {
     return days < 0 ? `Expired ${Plural(-days, 'day')} ago` : `Expires in ${Plural(days, 'day')}`;
 }
 
-/** One sentence, or ''. */
+/** One sentence, or ''. A hub that shows the very certificate which it is checked by is trusted, CA or not. */
 export function TrustAnchorWarning(certificates: readonly BacnetScCertificateSummary[]): string {
     const ca = certificates.find(({ role, error }) => role === 'configuredCa' && !error);
-    if (ca && !ca.isCertificateAuthority)
+    const hub = certificates.find(({ role }) => role === 'hubPresented');
+    if (ca && !ca.isCertificateAuthority && !hub?.issuedByTrustedCa)
         return 'The trusted CA file is not a CA certificate, so nothing can chain to it. It should be the CA that signed the certificate the hub presents.';
     return ca?.expired ? 'The trusted CA certificate has expired.' : '';
 }
