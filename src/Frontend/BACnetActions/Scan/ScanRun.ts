@@ -149,7 +149,11 @@ export class ScanRun {
         this.stopped ??= {};
         const { sendFailures, sightings } = this;
         const asksForUs = Tasks.AsksForOneDevice(this.options, useBrindorStore().brindorInstance);
-        return { cancelled, error, sendFailures, askedOn: this.askedOn, asksForUs, ...sightings.Summary(this.parts.properties) };
+        const asksOneAddress = this.options.properties?.addressRequested === true;
+        return {
+            ...{ cancelled, error, sendFailures, askedOn: this.askedOn, asksForUs, asksOneAddress },
+            ...sightings.Summary(this.parts.properties),
+        };
     }
 
     private clearCache(): void {

@@ -36,6 +36,8 @@ export interface ScanOutcome {
     askedOn: readonly NetworkTypeName[];
     /** It asked for the instance of our own device alone. */
     asksForUs: boolean;
+    /** It asked one address alone. */
+    asksOneAddress?: boolean;
     /** How many devices were heard, and how many of our virtual ones; our own device isn't counted. */
     found: number;
     foundVirtual: number;
@@ -51,9 +53,13 @@ const NOBODY_ADVICE: Partial<Record<NetworkTypeName, string>> = {
     MSTP: "Check the baud rate on the Connect page, the wiring, and the scan's network and instance range. Settings, MS/TP diagnostics shows which MAC addresses are heard.",
 };
 
+/** Where one address is asked, the others may well answer. */
+const NOBODY_THERE_ADVICE =
+    "Check the scan's address, network and instance range first: with a device selected, it asks for that device's number alone. The device may also be switched off, use another UDP port, or be silenced by Device Communication Control. If no other device answers either, check the adapter and the UDP port on the Connect page.";
+
 /** Else such a device would be missing in the next scan, and nobody would know why. */
 const UNHEARD_ADVICE =
-    "A scan of the whole network misses it if its broadcasts don't get here. If it is in this computer's subnet, compare the subnet masks of the two. In another subnet, register with a BBMD, or check that the BBMDs list each other.";
+    "A scan of the whole network misses it if its broadcasts don't get here. First check this computer's firewall, and that both use the same UDP port. Then, if it is in this computer's subnet, compare the subnet masks of the two. In another subnet, register with a BBMD, or check that the BBMDs list each other.";
 
 const CLIPPED_ADVICE =
     'Short answers arrive and long ones get lost. On an IP network look for a VPN, a tunnel or a firewall on the way that drops long packets (MTU) or fragments; on an MS/TP trunk for noise: wiring, termination, bias.';
@@ -131,7 +137,9 @@ export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): Notifi
             ...notification('info', `${finished}: it asked for this Brindor alone`),
             advice: 'To find other devices, scan with all instances.',
         };
-    const advice = outcome.askedOn.map(network => NOBODY_ADVICE[network]).find(Boolean);
+    const advice = outcome.asksOneAddress
+        ? NOBODY_THERE_ADVICE
+        : outcome.askedOn.map(network => NOBODY_ADVICE[network]).find(Boolean);
     if (!advice) return notification('success', finished);
     return foundVirtual > 0
         ? { ...notification('info', `${finished}: only virtual devices answered`), advice: `Were others to answer? ${advice}` }
