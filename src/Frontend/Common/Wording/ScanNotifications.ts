@@ -4,6 +4,7 @@ import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import { NetworkKeyDecoder } from '../../bridge';
 import { GetLocalization } from '../../lang/Localization';
 import { TransportLabel } from '../NetworkSelection';
+import { LOST_ON_THE_WAY } from './BACnetFailureDetails';
 import { FormatNetworkKeyDisplay } from './BACnetFailureHeading';
 import { IN_ANOTHER_BUILDING } from './BackgroundTimeouts';
 import { EscapeHtml } from '../../../Common/EscapeHtml';
@@ -23,6 +24,8 @@ export interface ScanOutcome {
     sendFailures: readonly SendFailure[];
     /** Keys of devices, as in the lists below. The silent ones answered none of the scan's reads, the incomplete ones only some. */
     silent: readonly string[];
+    /** Those of the silent ones whose I-Ams have arrived. */
+    mute?: readonly string[];
     /** Of the silent ones some are from before. */
     mayBeElsewhere?: boolean;
     incomplete: readonly string[];
@@ -78,9 +81,11 @@ const failure = (heading: string, message: string): NotificationRecord => ({
 });
 
 const instanceOf = (deviceKey: string) => Number(NetworkKeyDecoder.GetDeviceInstance(deviceKey));
+const inOrder = (keys: readonly string[]) => keys.toSorted((a, b) => instanceOf(a) - instanceOf(b));
+const instancesOf = (keys: readonly string[]) => Preview(keys.map(key => String(instanceOf(key))));
 
 function BuildUnansweredNotification(
-    { silent, mayBeElsewhere, incomplete, outdated, cutShort, refusing, clipped, found, foundVirtual }: ScanOutcome,
+    { silent, mute = [], mayBeElsewhere, incomplete, outdated, cutShort, refusing, clipped, found, foundVirtual }: ScanOutcome,
     finished: string,
 ): NotificationRecord {
     const groups = [
@@ -93,7 +98,7 @@ function BuildUnansweredNotification(
         .filter(({ keys }) => keys.length > 0)
         .map(({ words, keys }) => ({
             title: `${Plural(keys.length, 'device')} ${words}`,
-            keys: keys.toSorted((a, b) => instanceOf(a) - instanceOf(b)),
+            keys: inOrder(keys),
         }));
     const patience =
         silent.length + incomplete.length > 0
@@ -104,9 +109,9 @@ function BuildUnansweredNotification(
         ...notification(
             'warning',
             `${finished}: ${groups.map(({ title }) => title).join(', ')}`,
-            groups.map(({ title, keys }) => `${title}: ${Preview(keys.map(key => String(instanceOf(key))))}.`).join(' '),
+            groups.map(({ title, keys }) => `${title}: ${instancesOf(keys)}.`).join(' '),
         ),
-        advice: `${mayBeElsewhere ? `${IN_ANOTHER_BUILDING} ` : ''}${clipped > 0 ? `${CLIPPED_ADVICE} ` : ''}What they hold may be missing or old. Look their requests up in the Activity Log, then ${outdated.length > 0 ? 'choose Clear Network Tree and ' : ''}scan again.${patience}`,
+        advice: `${mayBeElsewhere ? `${IN_ANOTHER_BUILDING} ` : ''}${mute.length > 0 ? `Switched on, since an I-Am has arrived: ${instancesOf(inOrder(mute))}. ${LOST_ON_THE_WAY} ` : ''}${clipped > 0 ? `${CLIPPED_ADVICE} ` : ''}What they hold may be missing or old. Look their requests up in the Activity Log, then ${outdated.length > 0 ? 'choose Clear Network Tree and ' : ''}scan again.${patience}`,
         htmlDescription: true,
         fullDescription: `<p>${Plural(found + foundVirtual, 'device')} found.</p>${groups.map(({ title, keys }) => `<p>${title}:</p><ul>${keys.map(item).join('')}</ul>`).join('')}`,
     };
