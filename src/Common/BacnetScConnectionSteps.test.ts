@@ -59,6 +59,7 @@ test.each<[string, BacnetScFailureContext, BacnetScStepKey, string]>([
 
 test.each<[string, string, BacnetScFailureContext, names: string, notHere?: BacnetScFailureContext]>([
     ['a dropped port', 'timed out', reached('resolve'), 'A firewall that drops port 4443'],
+    ['a proxy', 'self-signed certificate in certificate chain', hub, 'If it was a proxy', {}],
     ['a full hub', 'response', { httpStatusCode: 503 }, 'may also be full', { httpStatusCode: 404 }],
     ['a full hub', 'closed, status 1000', reached('connectRequest'), 'may also be full', reached('connectAccept')],
     ['a full hub', 'socket hang up', reached('tls'), 'may also be full', reached('resolve')],

@@ -242,7 +242,7 @@ const rules: readonly Rule[] = [
         texts: UNTRUSTED,
         step: 'tls',
         summary: "The hub's certificate was not issued by the CA in your package.",
-        remedy: "Get the hub's CA certificate, or a package from the hub's owner. The certificates panel shows who issued each certificate. (The issuer (CA) certificate in your configuration must be the CA that signed the hub's certificate, not a device's own certificate.)",
+        remedy: "Get the hub's CA certificate, or a package from the hub's owner. The certificates panel shows who issued each certificate. If it was a proxy or a firewall, the certificate is its own and not the hub's: ask whoever runs it to let the connection to the hub pass unopened. (The issuer (CA) certificate in your configuration must be the CA that signed the hub's certificate, not a device's own certificate.)",
     },
     {
         texts: ['certificate has expired', 'cert_has_expired'],

@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { BrokerNames } from '../../src/Common/BrokerNames';
 import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
+import { SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
 import { EventNames } from '../../src/Frontend/bridge';
 import { emitter } from '../../src/Frontend/Common/EventBus';
 import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
@@ -135,6 +136,58 @@ test('the notice of a silent device says where its instance is heard, and what t
     expect(advice()).toEqual(says(SWITCHED_ON));
     await scan();
     expect(advice()).toEqual(says(`${place}remove its objects from the Monitor List`));
+});
+
+const ask = (networkKey: string) =>
+    SendReadProperty({ networkKey, properties: [{ objectType: 0, objectInstance: 1, propertyIdentifier: 85 }] });
+/** Of the scan, of the background reads and of what the user has read himself. */
+const advice = () => [...NotificationsInstance.list.values()].map(notice => `${notice.advice} ${notice.fullDescription}`);
+
+test('where an I-Am arrives and no answer does, every notice says that the device is switched on, until it no longer announces itself', async () => {
+    const { client, scan, silence } = await start();
+    const { traits } = client.site.device(1001);
+    const told = async () => {
+        NotificationsInstance.clear();
+        await scan();
+        ask(client.keyOf(1001));
+        await client.run(70_000);
+        expect(advice()).toHaveLength(3);
+        return [/witched on, since .* \(NAT\)/, SWITCHED_ON].map(text => advice().filter(each => each.match(text)).length);
+    };
+    traits.before = ({ service }) => {
+        if (service !== 'whoIs') throw Breakdown.silence();
+    };
+    expect(await told()).toEqual([3, 0]);
+    silence(1001);
+    expect(await told()).toEqual([0, 2]);
+    // Well again, and then without power: its last I-Am is older than its last answer.
+    traits.before = undefined;
+    silence();
+    await scan();
+    silence(1001);
+    NotificationsInstance.clear();
+    await client.run(70_000);
+    expect(advice()).toEqual([expect.stringContaining(SWITCHED_ON)]);
+});
+
+test('answers that come after the timeout are told of as such, to whoever waits for one too', async () => {
+    const { client, until } = await start();
+    const { traits } = client.site.device(1001);
+    traits.delayMs = 3900;
+    ask(client.keyOf(1001));
+    await until(() => notices().length === 2);
+    await client.run(10_000);
+    const isLate = expect.stringMatching(/^An answer came, but after the timeout.* APDU Timeout/);
+    expect(notices().map(notice => notice.advice)).toEqual([isLate, isLate]);
+    expect(advice().join()).not.toContain(SWITCHED_ON);
+
+    // That one comes in time takes nothing back. One that is gone is told of as ever.
+    traits.delayMs = 0;
+    await client.run(70_000);
+    expect(notices().map(notice => notice.advice)).toEqual([isLate, isLate]);
+    traits.silent = true;
+    await client.run(70_000);
+    expect(notices().map(notice => notice.advice)).toContainEqual(expect.stringContaining(SWITCHED_ON));
 });
 
 test('a renewal that is refused all night is counted in one notice, and opens no drawer over the work', async () => {

@@ -32,6 +32,8 @@ export interface DeviceEntry {
     foundIn: number | undefined;
     /** That in which it last announced itself, or answered for its own Device object. */
     heardIn?: number;
+    /** Whether it answers what it is asked; false is a mute one (`MuteDevices`). */
+    answers?: boolean;
 }
 
 /** One peer on one link with one network behind it. */
@@ -218,6 +220,7 @@ export class DeviceTreeDatabase {
         this.missing.delete(device._meta.path);
         if (device.heardIn === NetworkSession.value) return;
         device.heardIn = NetworkSession.value;
+        device.answers = undefined;
         this.changed(device._meta.deviceInstance);
     }
 

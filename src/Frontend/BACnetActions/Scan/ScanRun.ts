@@ -8,6 +8,7 @@ import type { ScanOutcome, SendFailure } from '../../Common/Wording/ScanNotifica
 import type { PropertyMap } from '../../stores/PropertyMap';
 import { useBrindorStore } from '../../stores/Brindor';
 import { useDeviceHealthStore } from '../../stores/DeviceHealth';
+import { NoteUnheard } from '../../stores/MuteDevices';
 import { useNetworkStateStore } from '../../stores/NetworkState';
 import type { Queue } from '../../stores/Queue';
 import { SettingSeconds } from '../../stores/SettingSeconds';
@@ -149,7 +150,11 @@ export class ScanRun {
         this.stopped ??= {};
         const { sendFailures, sightings } = this;
         const asksForUs = Tasks.AsksForOneDevice(this.options, useBrindorStore().brindorInstance);
-        return { cancelled, error, sendFailures, askedOn: this.askedOn, asksForUs, ...sightings.Summary(this.parts.properties) };
+        const asksOneAddress = this.options.properties?.addressRequested === true;
+        return {
+            ...{ cancelled, error, sendFailures, askedOn: this.askedOn, asksForUs, asksOneAddress },
+            ...sightings.Summary(this.parts.properties),
+        };
     }
 
     private clearCache(): void {
@@ -207,7 +212,10 @@ export class ScanRun {
         this.message = "Step 2 of 3: reading each device's objects ...";
         for (let round = 0; round < MAX_DEVICE_ROUNDS; round++) {
             const keys = this.unreadDevices();
-            for (const key of keys) this.sightings.Note(key, 'read');
+            for (const key of keys) {
+                this.sightings.Note(key, 'read');
+                if (this.options.devices && !this.sightings.Has(key, 'announced')) NoteUnheard(key);
+            }
             await this.SendDiscoverObjectsByConnection(keys, 'objects');
             devices.push(...keys);
         }

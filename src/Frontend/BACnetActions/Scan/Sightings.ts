@@ -5,6 +5,7 @@ import { HasGaps } from '../../Common/Values/ObjectLists';
 import type { ScanOutcome } from '../../Common/Wording/ScanNotifications';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { IsFromBefore } from '../../stores/FromBefore';
+import { IsMute } from '../../stores/MuteDevices';
 import { useOwnDevicesStore } from '../../stores/OwnDevices';
 import type { PropertyMap } from '../../stores/PropertyMap';
 
@@ -104,6 +105,7 @@ export class Sightings {
         const silent = this.keysOf((seen, key) => isSilent(seen) || (isRefusing(seen) && isFromBefore(key)));
         return {
             silent,
+            mute: silent.filter(IsMute),
             mayBeElsewhere: silent.some(isFromBefore),
             refusing: this.keysOf((seen, key) => isRefusing(seen) && !isFromBefore(key)),
             incomplete: this.keysOf((seen, key) => isIncomplete(seen) && !isCutShort(seen, key)),

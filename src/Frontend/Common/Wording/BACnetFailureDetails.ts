@@ -15,12 +15,17 @@ type Item = [label: string, value: unknown];
 type Section = [heading: string, items: Item[]];
 
 const TIMED_OUT = 'Confirmed request timed out — no response received from the device.';
+const ADVICE_IN_DETAILS = new RegExp(`(?<=${TIMED_OUT}</strong></p><p>)[^<]*`);
 const TIMEOUT_ADVICE =
     'Check that the device is switched on and can be reached, and before you repeat a write or a command, whether it took effect.';
 /** Each hub passes messages only between those that are at it. A device behind a router has no hub address. */
 const AT_OTHER_HUB =
     ' If the site has a second hub, the device may be at that one, as with a wrong hub address: connect there, and put the address right.';
 const NO_ANSWER = 'No answer came. ';
+/** Of two that are both switched on, and don't reach each other. */
+export const LOST_ON_THE_WAY =
+    'Check the IP address, subnet mask and gateway, there and on this computer, and any firewall or address translation (NAT) on the way.';
+export const MUTE_ADVICE = `The device is switched on, since its I-Am has arrived. ${LOST_ON_THE_WAY} One that has just started may need a minute. Before you repeat a write or a command, check whether it took effect.`;
 const MEANING = 'What this means';
 const WHY = 'Why';
 const AGE = 'Age at expiry';
@@ -110,17 +115,21 @@ export function ExplainFailure(notice: FailureNotice): string {
     return FormatRequestPropertyField(items.find(([label]) => label === MEANING || label === WHY)?.[1]);
 }
 
-/** Gives the notice of a device's silence other advice, in its details too. One that has a reason to tell stays as it is. */
+/** Gives the notice of a timeout other advice, in its details too. */
+export const ReplaceAdvice = (record: NotificationRecord, advice: string): NotificationRecord => ({
+    ...record,
+    advice,
+    fullDescription: record.fullDescription?.replace(ADVICE_IN_DETAILS, () => EscapeHtml(advice.replace(NO_ANSWER, ''))),
+});
+
+/** The same while its device is silent. One that has a reason to tell stays as it is. */
 export function AdviseOnSilence(
     record: NotificationRecord,
     deviceKey: string,
     advice = timeoutAdvice(deviceKey),
 ): NotificationRecord {
-    const { advice: before = '', fullDescription = '' } = record;
     const wanted = NO_ANSWER + advice;
-    if (!before.startsWith(NO_ANSWER) || before === wanted) return record;
-    const old = EscapeHtml(before.slice(NO_ANSWER.length));
-    return { ...record, advice: wanted, fullDescription: fullDescription.replace(old, () => EscapeHtml(advice)) };
+    return !record.advice?.startsWith(NO_ANSWER) || record.advice === wanted ? record : ReplaceAdvice(record, wanted);
 }
 
 const requestSection = (notice: FailureNotice): Section => [

@@ -1,6 +1,6 @@
 import { RENEW_REFERENCE } from '../../../Common/Records/CovSubscriptions';
 import type { BACnetErrorNotice } from '../../../Common/Records/Replies';
-import { IsBackgroundOrigin, type TaskOrigin } from '../../../Common/Tasks';
+import { IsBackgroundOrigin, type TaskOrigin, type TaskParameters } from '../../../Common/Tasks';
 import { DeviceNetworkKey } from '../Values/KeyParts';
 import { Plural } from './Words';
 
@@ -74,6 +74,10 @@ export function AnswersAgainHeading(deviceLabel: string, name: string, count?: n
     const timedOut = name.startsWith(RENEWAL_TIMEOUT_PREFIX) ? renewals : backgroundReads;
     return `${deviceLabel} answers again${count ? `, after ${timedOut(count)} timed out` : ''}`;
 }
+
+/** The commands window gives its requests a timeout of their own. */
+export const LateAdvice = ({ _meta }: Partial<TaskParameters> = {}): string =>
+    `An answer came, but after the timeout. Set a longer ${_meta?.timeoutMs ? 'Timeout (ms) on the page of the request' : 'APDU Timeout (Settings, General)'}.`;
 
 export const ReplacedHeading = (deviceLabel: string): string =>
     `${deviceLabel} isn't answering: another device replies at its address`;

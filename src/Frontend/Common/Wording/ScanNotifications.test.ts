@@ -7,6 +7,12 @@ beforeEach(() => void FakeBridge());
 it.each<[Partial<ScanOutcome>, string, string, RegExp?]>([
     [{ found: 12, foundVirtual: 1 }, 'success', 'Scan finished: 13 devices answered'],
     [{}, 'warning', 'Scan finished: no device answered', /firewall/],
+    [
+        { asksOneAddress: true },
+        'warning',
+        'Scan finished: no device answered',
+        /^Check the scan's address.*number alone.*adapter/,
+    ],
     [{ askedOn: ['MSTP'] }, 'warning', 'Scan finished: no device answered', /baud rate/],
     [{ askedOn: ['SC'] }, 'success', 'Scan finished'],
     [{ foundVirtual: 2 }, 'info', 'Scan finished: only virtual devices answered', /firewall/],
@@ -19,7 +25,12 @@ it.each<[Partial<ScanOutcome>, string, string, RegExp?]>([
         "Scan finished: 1 device didn't answer every read",
         /MTU/,
     ],
-    [{ found: 1, unheard: 1 }, 'info', "Scan finished: 1 device answered, but its I-Am didn't arrive", /subnet masks/],
+    [
+        { found: 1, unheard: 1 },
+        'info',
+        "Scan finished: 1 device answered, but its I-Am didn't arrive",
+        /firewall.*UDP port.*subnet masks.*BBMD/,
+    ],
     [{ found: 2, silent: ['/IP/10.0.0.9:47808/0//7'] }, 'warning', "Scan finished: 1 device didn't answer"],
 ])('%j ends as %s: %s', (seen, type, heading, advice = /^/) => {
     const none = { silent: [], incomplete: [], outdated: [], cutShort: [], refusing: [] };

@@ -4,6 +4,7 @@ import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import { NetworkKeyDecoder } from '../../bridge';
 import { GetLocalization } from '../../lang/Localization';
 import { TransportLabel } from '../NetworkSelection';
+import { LOST_ON_THE_WAY } from './BACnetFailureDetails';
 import { FormatNetworkKeyDisplay } from './BACnetFailureHeading';
 import { IN_ANOTHER_BUILDING } from './BackgroundTimeouts';
 import { EscapeHtml } from '../../../Common/EscapeHtml';
@@ -23,6 +24,8 @@ export interface ScanOutcome {
     sendFailures: readonly SendFailure[];
     /** Keys of devices, as in the lists below. The silent ones answered none of the scan's reads, the incomplete ones only some. */
     silent: readonly string[];
+    /** Those of the silent ones whose I-Ams have arrived. */
+    mute?: readonly string[];
     /** Of the silent ones some are from before. */
     mayBeElsewhere?: boolean;
     incomplete: readonly string[];
@@ -36,6 +39,8 @@ export interface ScanOutcome {
     askedOn: readonly NetworkTypeName[];
     /** It asked for the instance of our own device alone. */
     asksForUs: boolean;
+    /** It asked one address alone. */
+    asksOneAddress?: boolean;
     /** How many devices were heard, and how many of our virtual ones; our own device isn't counted. */
     found: number;
     foundVirtual: number;
@@ -51,9 +56,13 @@ const NOBODY_ADVICE: Partial<Record<NetworkTypeName, string>> = {
     MSTP: "Check the baud rate on the Connect page, the wiring, and the scan's network and instance range. Settings, MS/TP diagnostics shows which MAC addresses are heard.",
 };
 
+/** Where one address is asked, the others may well answer. */
+const NOBODY_THERE_ADVICE =
+    "Check the scan's address, network and instance range first: with a device selected, it asks for that device's number alone. The device may also be switched off, use another UDP port, or be silenced by Device Communication Control. If no other device answers either, check the adapter and the UDP port on the Connect page.";
+
 /** Else such a device would be missing in the next scan, and nobody would know why. */
 const UNHEARD_ADVICE =
-    "A scan of the whole network misses it if its broadcasts don't get here. If it is in this computer's subnet, compare the subnet masks of the two. In another subnet, register with a BBMD, or check that the BBMDs list each other.";
+    "A scan of the whole network misses it if its broadcasts don't get here. First check this computer's firewall, and that both use the same UDP port. Then, if it is in this computer's subnet, compare the subnet masks of the two. In another subnet, register with a BBMD, or check that the BBMDs list each other.";
 
 const CLIPPED_ADVICE =
     'Short answers arrive and long ones get lost. On an IP network look for a VPN, a tunnel or a firewall on the way that drops long packets (MTU) or fragments; on an MS/TP trunk for noise: wiring, termination, bias.';
@@ -72,9 +81,11 @@ const failure = (heading: string, message: string): NotificationRecord => ({
 });
 
 const instanceOf = (deviceKey: string) => Number(NetworkKeyDecoder.GetDeviceInstance(deviceKey));
+const inOrder = (keys: readonly string[]) => keys.toSorted((a, b) => instanceOf(a) - instanceOf(b));
+const instancesOf = (keys: readonly string[]) => Preview(keys.map(key => String(instanceOf(key))));
 
 function BuildUnansweredNotification(
-    { silent, mayBeElsewhere, incomplete, outdated, cutShort, refusing, clipped, found, foundVirtual }: ScanOutcome,
+    { silent, mute = [], mayBeElsewhere, incomplete, outdated, cutShort, refusing, clipped, found, foundVirtual }: ScanOutcome,
     finished: string,
 ): NotificationRecord {
     const groups = [
@@ -87,7 +98,7 @@ function BuildUnansweredNotification(
         .filter(({ keys }) => keys.length > 0)
         .map(({ words, keys }) => ({
             title: `${Plural(keys.length, 'device')} ${words}`,
-            keys: keys.toSorted((a, b) => instanceOf(a) - instanceOf(b)),
+            keys: inOrder(keys),
         }));
     const patience =
         silent.length + incomplete.length > 0
@@ -98,9 +109,9 @@ function BuildUnansweredNotification(
         ...notification(
             'warning',
             `${finished}: ${groups.map(({ title }) => title).join(', ')}`,
-            groups.map(({ title, keys }) => `${title}: ${Preview(keys.map(key => String(instanceOf(key))))}.`).join(' '),
+            groups.map(({ title, keys }) => `${title}: ${instancesOf(keys)}.`).join(' '),
         ),
-        advice: `${mayBeElsewhere ? `${IN_ANOTHER_BUILDING} ` : ''}${clipped > 0 ? `${CLIPPED_ADVICE} ` : ''}What they hold may be missing or old. Look their requests up in the Activity Log, then ${outdated.length > 0 ? 'choose Clear Network Tree and ' : ''}scan again.${patience}`,
+        advice: `${mayBeElsewhere ? `${IN_ANOTHER_BUILDING} ` : ''}${mute.length > 0 ? `Switched on, since an I-Am has arrived: ${instancesOf(inOrder(mute))}. ${LOST_ON_THE_WAY} ` : ''}${clipped > 0 ? `${CLIPPED_ADVICE} ` : ''}What they hold may be missing or old. Look their requests up in the Activity Log, then ${outdated.length > 0 ? 'choose Clear Network Tree and ' : ''}scan again.${patience}`,
         htmlDescription: true,
         fullDescription: `<p>${Plural(found + foundVirtual, 'device')} found.</p>${groups.map(({ title, keys }) => `<p>${title}:</p><ul>${keys.map(item).join('')}</ul>`).join('')}`,
     };
@@ -131,7 +142,9 @@ export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): Notifi
             ...notification('info', `${finished}: it asked for this Brindor alone`),
             advice: 'To find other devices, scan with all instances.',
         };
-    const advice = outcome.askedOn.map(network => NOBODY_ADVICE[network]).find(Boolean);
+    const advice = outcome.asksOneAddress
+        ? NOBODY_THERE_ADVICE
+        : outcome.askedOn.map(network => NOBODY_ADVICE[network]).find(Boolean);
     if (!advice) return notification('success', finished);
     return foundVirtual > 0
         ? { ...notification('info', `${finished}: only virtual devices answered`), advice: `Were others to answer? ${advice}` }

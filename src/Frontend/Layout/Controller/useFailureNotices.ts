@@ -24,13 +24,14 @@ import {
     type FailureNotice,
 } from '../../Common/Wording/BACnetFailureHeading';
 import { FAILURE_KINDS } from '../../stores/FailureKinds';
+import { NoteUnanswered } from '../../stores/MuteDevices';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { IsSilenced } from '../../stores/NotificationSilencer';
 import { RunOf } from '../../stores/Queue';
 import { IsRequestOnShow } from '../../stores/RequestsOnShow';
 import { IsReadInTurn } from './ReadsInTurn';
 import { memoryCounters } from './useMemoryDiagnostics';
-import { KeyOfAsked, type useSilenceNotices } from './useSilenceNotices';
+import { KeyOfAsked, NoteTimeoutTold, WithReason, type useSilenceNotices } from './useSilenceNotices';
 
 function logLinkOf(notice: FailureNotice): NotificationRecord['action'] {
     const filter = ActivityLogFilterFor(notice);
@@ -70,9 +71,10 @@ function nameOf(notice: FailureNotice, isPoll: boolean, kind: string | false): s
     return kind && `${kind}:${DeviceNetworkKey(networkKey)}:${code ?? RejectPDU?._rejectReason}`;
 }
 
-/** What a device is asked because it has announced itself. */
-const isUnasked = (notice: FailureNotice): boolean =>
-    notice.requestData?.parameters?._meta?.discoveryPhase === 'i-am-bootstrap' || RequestOrigin(notice) === 'decode-follow-up';
+/** What a device is asked because it has just announced itself. */
+const isFirstRead = (notice: FailureNotice): boolean =>
+    notice.requestData?.parameters?._meta?.discoveryPhase === 'i-am-bootstrap';
+const isUnasked = (notice: FailureNotice): boolean => isFirstRead(notice) || RequestOrigin(notice) === 'decode-follow-up';
 
 interface FailureSources {
     /** True: the monitor list can do without it. */
@@ -89,6 +91,8 @@ export function useFailureNotices({ takePollFailure, takeSilence }: FailureSourc
         if (typeof error === 'object' && (IsRefusedEnlarging(error) || IsReadInTurn(error.requestData.parameters))) return;
         const origin = RequestOrigin(notice);
         const isPoll = IsBackgroundOrigin(origin);
+        const asked = KeyOfAsked(RequestNetworkKey(notice));
+        if (notice.outcome === 'unanswered') NoteUnanswered(asked, isFirstRead(notice));
         if (origin === 'monitor' && typeof error === 'object' && takePollFailure(error)) return;
         const subType = KindOfFailure(notice);
         const rawJson = JSON.stringify(notice, null, 2);
@@ -107,7 +111,14 @@ export function useFailureNotices({ takePollFailure, takeSilence }: FailureSourc
         const count = kind ? (NotificationsInstance.list.get(name)?.count ?? 0) + 1 : undefined;
         const times = count && count > 1 ? ` (${count} times)` : '';
         const heading = typeof error === 'string' ? error : headingOf(notice) + times;
-        NotificationsInstance.push(name, { ...details(), badge: ObstacleOf(notice), heading, message: heading, count });
+        NotificationsInstance.push(name, {
+            ...WithReason(asked, details()),
+            badge: ObstacleOf(notice),
+            heading,
+            message: heading,
+            count,
+        });
+        if (subType === 'bacnetTimeout') NoteTimeoutTold(notice, name);
         if (isPoll || IsRenewal(notice) || isUnasked(notice) || IsRequestOnShow(notice.requestData?.parameters)) return;
 
         // A scan's failures come for minutes: a drawer that each of them opened could not be closed.

@@ -12,6 +12,7 @@ import { useTopic } from '../../composables/useTopic';
 import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import { deviceTree, MAX_TREE_DEVICES, MAX_TREE_OBJECTS } from '../../stores/DeviceTreeDatabase';
 import { useMonitorListWatchersStore } from '../../stores/monitorStore';
+import { NoteAnnounced } from '../../stores/MuteDevices';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { propertyMap as properties } from '../../stores/PropertyMap';
 import { Queue } from '../../stores/Queue';
@@ -77,15 +78,17 @@ export function useMainData({ selectedKey }: MainDataOptions) {
             for (const { networkKey, requestData, payload } of items) {
                 const announced = ObjectIdOf(AnnouncedBy(payload, requestData));
                 if (announced) {
+                    const deviceKey = DeviceKeyOf(networkKey, deviceTree, announced.instance);
                     tool.TakeIAm(networkKey, announced.instance, payload.BACnetPacket.ComplexAckPDU !== undefined);
-                    DeviceHealthPoller.NoteSign(DeviceKeyOf(networkKey, deviceTree, announced.instance));
+                    DeviceHealthPoller.NoteSign(deviceKey);
+                    if (deviceKey) NoteAnnounced(deviceKey);
                 }
                 tool.TakeOutcome(requestData, payload.BACnetPacket.ComplexAckPDU ? 'answered' : 'refused');
                 if (IsTooLongToRead(requestData, payload)) tool.TakeOutcome(requestData, 'leftOut');
                 if (requestData?.parameters) {
                     tool.TakeAnswer(requestData.parameters, payload);
                     DeviceHealthPoller.NoteSign(DeviceNetworkKey(requestData.parameters.networkKey));
-                    NoteDeviceAnswered(requestData.parameters, payload);
+                    NoteDeviceAnswered(requestData, payload);
                 }
             }
             monitorList.TakeReplies(items);

@@ -1,7 +1,7 @@
 /** What the user reads of devices that don't answer, or whose address another one has: of each one notice, however often it was asked. */
 import { watch } from 'vue';
 import { BACNET_OBJECT_TYPE_DEVICE } from '../../../Common/NetworkKey';
-import { ErrorOf, TextOf, type BACnetJSONPacket } from '../../../Common/Packet';
+import { ErrorOf, InvokeIdOf, TextOf, type BACnetJSONPacket } from '../../../Common/Packet';
 import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import type { RequestData } from '../../../Common/Records/Replies';
 import { IsBackgroundOrigin, type PropertyElement, type TaskParameters } from '../../../Common/Tasks';
@@ -10,11 +10,12 @@ import { BuildSourceLabel, ReviewDuplicates } from '../../BACnetResponse/IAm';
 import { NetworkKeyDecoder } from '../../bridge';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import * as Wording from '../../Common/Wording/BackgroundTimeouts';
-import { AdviseOnSilence } from '../../Common/Wording/BACnetFailureDetails';
+import { AdviseOnSilence, MUTE_ADVICE, ReplaceAdvice } from '../../Common/Wording/BACnetFailureDetails';
 import { FormatNetworkKeyDisplay, type FailureNotice } from '../../Common/Wording/BACnetFailureHeading';
 import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { IsFromBefore } from '../../stores/FromBefore';
+import { IsMute, NoteAnswered } from '../../stores/MuteDevices';
 import { useNetworkStateStore } from '../../stores/NetworkState';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { HeardElsewhere } from './HeardElsewhere';
@@ -52,6 +53,20 @@ function isFromAnother(
     return lacksItself || useDeviceHealthStore().isReplaced(deviceKey);
 }
 
+/** By request, the oldest first: the notices of those that got no answer in time. It may still come. */
+const unanswered = new Map<string, string>();
+const MOST_UNANSWERED = 1000;
+
+const identityOf = ({ parameters, timeStamp }: RequestData, invokeId: number | undefined): string =>
+    [parameters?.networkKey, invokeId, timeStamp].join(' ');
+
+/** `name` is that of the notice that tells of it. */
+export function NoteTimeoutTold({ requestData = {}, _timeoutInvokeId }: FailureNotice, name: string): void {
+    unanswered.set(identityOf(requestData, _timeoutInvokeId), name);
+    const [oldest = ''] = unanswered.keys();
+    if (unanswered.size > MOST_UNANSWERED) unanswered.delete(oldest);
+}
+
 function push(name: string, heading: string, record: NotificationRecord): void {
     if (NotificationsInstance.list.get(name)?.heading === heading) return;
     NotificationsInstance.push(name, { ...record, heading, message: heading, isOfTree: true });
@@ -61,11 +76,16 @@ function remove(names: readonly string[]): void {
     for (const name of names) if (NotificationsInstance.list.has(name)) NotificationsInstance.remove(name);
 }
 
+/** What is known of its silence, in the notice of a single request too. */
+export const WithReason = (deviceKey: string, record: NotificationRecord): NotificationRecord =>
+    AdviseOnSilence(record, deviceKey, IsMute(deviceKey) ? MUTE_ADVICE : undefined);
+
 function withAdvice(name: string, deviceKey: string, record: NotificationRecord): NotificationRecord {
     const place = HeardElsewhere(deviceKey);
+    if (!place) return WithReason(deviceKey, record);
     const device = NetworkKeyDecoder.GetDeviceInstance(deviceKey);
     const isInTree = deviceTree.GetDevice(deviceKey) !== undefined;
-    return AdviseOnSilence(record, deviceKey, place && Wording.MovedAdvice(name, device, BuildSourceLabel(place), isInTree));
+    return AdviseOnSilence(record, deviceKey, Wording.MovedAdvice(name, device, BuildSourceLabel(place), isInTree));
 }
 
 /** The devices that are silent may have been heard elsewhere since, or are so no longer. */
@@ -86,31 +106,44 @@ function tellOfAnother(deviceKey: string, record: NotificationRecord): void {
     const [name, ...others] = Wording.SilenceNames(deviceKey) as [string, string];
     const { count } = NotificationsInstance.list.get(name) ?? {};
     remove(others);
-    const advice = Wording.REPLACED_ADVICE;
     push(name, Wording.ReplacedHeading(labelOf(deviceKey)), {
-        ...AdviseOnSilence(record, deviceKey, advice),
+        ...ReplaceAdvice(record, Wording.REPLACED_ADVICE),
         type: 'error',
-        advice,
         count,
     });
 }
 
+/** The answer to a request of which a notice says that none came. */
+function tellOfLate(answered: RequestData, packet: BACnetJSONPacket): void {
+    const identity = identityOf(answered, InvokeIdOf(packet.BACnetPacket));
+    const name = unanswered.get(identity) ?? '';
+    unanswered.delete(identity);
+    const record = NotificationsInstance.list.get(name);
+    if (record) NotificationsInstance.push(name, ReplaceAdvice(record, Wording.LateAdvice(answered.parameters)));
+}
+
 /** A device that has replied is no longer said to be silent. Its count stays: it tells of a link that loses frames. */
-export function NoteDeviceAnswered(request: TaskParameters, packet: BACnetJSONPacket): void {
-    if (NotificationsInstance.length() === 0) return;
+export function NoteDeviceAnswered(answered: RequestData, packet: BACnetJSONPacket): void {
+    const { parameters: request } = answered;
+    if (!request) return;
     const deviceKey = KeyOfAsked(request.networkKey);
+    NoteAnswered(deviceKey);
+    if (NotificationsInstance.length() === 0) return;
     const station = NetworkKeyDecoder.GetRouterNetworkKey(deviceKey) || '';
+    const isAnother = isFromAnother(deviceKey, request, packet);
+    if (!isAnother && lacksObject(packet)) return;
     for (const name of [deviceKey, station].flatMap(Wording.SilenceNames)) {
         const record = NotificationsInstance.list.get(name);
         if (!record) continue;
-        if (isFromAnother(deviceKey, request, packet)) tellOfAnother(deviceKey, record);
-        else if (!lacksObject(packet))
+        if (isAnother) tellOfAnother(deviceKey, record);
+        else
             push(name, Wording.AnswersAgainHeading(labelOf(deviceKey), name, record.count), {
                 ...record,
                 type: 'info',
                 advice: undefined,
             });
     }
+    if (!isAnother) tellOfLate(answered, packet);
 }
 
 /** `isOfOneDevice` tells whether the user has asked for that device alone, and waits for what comes of it. */
@@ -172,6 +205,7 @@ export function useSilenceNotices(isOfOneDevice: (request: RequestData | undefin
                     ...withAdvice(group, deviceKey, details()),
                     count,
                 });
+                NoteTimeoutTold(notice, group);
             } else return false;
             return true;
         },

@@ -43,7 +43,7 @@ export function CertificateVerdict(summary: BacnetScCertificateSummary | undefin
     if (role === 'hubPresented')
         return issuedByTrustedCa
             ? `✓ The hub's certificate was issued by your CA (${trusted}).`
-            : `✗ The hub's certificate was issued by '${issuerName}', but your package trusts '${trusted}'. The hub will probably reject yours too. Ask the hub's owner for their CA certificate, or get a package from the same CA as the hub.`;
+            : `✗ The hub's certificate was issued by '${issuerName}', but your package trusts '${trusted}'. Unless '${issuerName}' is a proxy or a firewall on the way, the hub will probably reject yours too. Ask the hub's owner for their CA certificate, or get a package from the same CA as the hub.`;
     return issuedByTrustedCa
         ? `✓ Your certificate was issued by your CA (${trusted}).`
         : `✗ Your certificate was issued by '${issuerName}', not by your trusted CA '${trusted}'. A hub that trusts '${trusted}' won't accept it.`;
