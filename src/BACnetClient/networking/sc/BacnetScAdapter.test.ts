@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -30,7 +30,7 @@ const warnings: string[] = [];
 SetUpLogger({ write: ({ level, line }) => void (level === 'warn' && warnings.push(line)), close: async () => undefined });
 
 const hubs: PlayedHub[] = [];
-const playHub = async (identity = hubIdentity, trusted = authority) => {
+const playHub = async (identity = hubIdentity, trusted: Pick<Identity, 'certificate'> = authority) => {
     const hub = new PlayedHub({ host: '127.0.0.1' }, { ...identity, authority: trusted.certificate });
     hubs.push(hub);
     return hub.start();
@@ -207,6 +207,20 @@ test.each([
     const shown = client.adapter.GetShownCertificates();
     expect(shown?.ofHub).toBe(readFileSync(identity.certificate, 'utf8'));
     expect(EndsAtTrustedCa(shown?.ours ?? '', readFileSync(authority.certificate))).toBe(true);
+});
+
+test('a file with authorities of its own is all that we send: what it lacks the hub has to know', async () => {
+    const { certificate, key } = fromBetween();
+    const [ours, trusted] = ['ours.pem', 'trusted.pem'].map(name => join(folder, name)) as [string, string];
+    for (const [file, first] of [
+        [ours, certificate],
+        [trusted, issuing.certificate],
+    ] as const)
+        writeFileSync(file, [first, authority.certificate].map(path => readFileSync(path, 'utf8')).join(''));
+    const hub = await playHub(hubIdentity, { certificate: trusted });
+    await client.adapter.Connect(settings(hub.uri, { ...asOurs({ certificate: ours, key }), caCertificateFile: trusted }));
+    const leadsTo = (path: string) => EndsAtTrustedCa(client.adapter.GetShownCertificates()!.ours, readFileSync(path));
+    expect([issuing.certificate, authority.certificate].map(leadsTo)).toEqual([true, false]);
 });
 
 test('turns to the failover hub and back, under one name; tells only when no hub is left, and when one is back', async () => {

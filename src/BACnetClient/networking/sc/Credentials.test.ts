@@ -52,6 +52,8 @@ const slow = (name: string, file: string) => {
     return at(name);
 };
 const manyRounds = bundle('many.p12', ec, '', '-iter', '600000');
+const openEc = bundle('open-ec.p12', ec, 'x', '-keypbe', 'NONE');
+const openRsa = bundle('open-rsa.p12', rsa, 'x', '-keypbe', 'NONE');
 const slowP12 = slow('slow.p12', bundle('65535.p12', ec, '', '-iter', '65535'));
 const slowKey = slow('slow.key', make('65535.key', ...toPkcs8, '-iter', '65535', '-outform', 'der'));
 
@@ -120,6 +122,8 @@ test.each([
     ['whose CA came with our certificate', { ca: '', p12, password: PASSWORD, hub: ourHub }, true],
     ['whose CA came with our certificate in an old file', { ca: '', p12: oldEc, password: 'old', hub: ourHub }, true],
     ['whose CA came with our certificate behind many iterations', { ca: '', p12: manyRounds, password: '', hub: ourHub }, true],
+    ['whose CA came with our certificate and an open EC key', { ca: '', p12: openEc, password: 'x', hub: ourHub }, true],
+    ['whose CA came with our certificate and an open RSA key', { ca: '', p12: openRsa, password: 'x', hub: ourHub }, true],
     ['of another CA', { ca: '', p12, password: PASSWORD, hub: foreignHub }, false],
     ['when our certificate came without a CA', { ca: '', p12: alone, password: 'x', hub: ourHub }, false],
     ['of the CA file', { ca: stranger.certificate, p12, password: PASSWORD, hub: foreignHub }, true],

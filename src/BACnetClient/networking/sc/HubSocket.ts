@@ -3,6 +3,7 @@ import type { Duplex } from 'node:stream';
 import type { PeerCertificate, TLSSocket } from 'node:tls';
 import type WebSocket from 'ws';
 import type { BacnetScFailureContext, BacnetScStepKey } from '../../../Common/BacnetScConnectionSteps';
+import { ReadCertificates } from '../../../Common/Host/BacnetScCertificates';
 import { messageOf } from '../../../Common/Unknown';
 import type { ShownCertificates } from '../../contracts';
 import type { Credentials } from './Credentials';
@@ -42,7 +43,9 @@ function sentOver(socket: TLSSocket): string {
 /** TLS sends the authorities between too: those in the file of our certificate, or else the trusted ones. */
 function shownOver(socket: TLSSocket, { ownCertificate, enclosedCas, trustedCa = Buffer.of() }: Credentials): string {
     const raw = (socket.getCertificate() as PeerCertificate | null)?.raw;
-    return raw ? [ownCertificate ?? new X509Certificate(raw), enclosedCas, trustedCa].join('\n') : '';
+    if (!raw) return '';
+    const held = [ownCertificate ?? new X509Certificate(raw), enclosedCas].join('\n');
+    return ReadCertificates(held).some(each => !each.raw.equals(raw)) ? held : [held, trustedCa].join('\n');
 }
 
 /** One WebSocket to a hub, from its dial to its end. */

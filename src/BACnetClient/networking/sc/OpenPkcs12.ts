@@ -15,7 +15,7 @@ function keyFrom(secret: string, salt: string, rounds: number, length: number, {
 export async function OpenPkcs12(file: Buffer, password: string): Promise<{ cert: string; key: string } | undefined> {
     const { default: forge } = await import('node-forge'); // seldom needed, and large
     Object.assign(forge.pkcs5, { pbkdf2: keyFrom });
-    const { certBag = '', pkcs8ShroudedKeyBag = '' } = forge.pki.oids as Record<string, string>;
+    const { certBag = '', keyBag = '', pkcs8ShroudedKeyBag = '' } = forge.pki.oids as Record<string, string>;
     const der = (node: asn1.Asn1) => Buffer.from(forge.asn1.toDer(node).getBytes(), 'latin1');
     // It reads RSA only, and leaves others as they are.
     const certificateIn = ({ cert, asn1 }: pkcs12.Bag) =>
@@ -35,7 +35,7 @@ export async function OpenPkcs12(file: Buffer, password: string): Promise<{ cert
     try {
         const opened = FirstToSucceed([() => open(password), () => open(Buffer.from(password).toString('latin1'))]);
         const bagsOf = (bagType: string) => opened.getBags({ bagType })[bagType] ?? [];
-        const [key] = bagsOf(pkcs8ShroudedKeyBag).map(keyIn);
+        const [key] = [pkcs8ShroudedKeyBag, keyBag].flatMap(bagsOf).map(keyIn);
         if (!key) return undefined;
         const certificates = bagsOf(certBag).map(certificateIn);
         const own = certificates.filter(certificate => certificate.checkPrivateKey(key));
