@@ -116,6 +116,7 @@ it('asks about an instance that another device has, goes back to what was typed,
     expect(page.dialog()?.textContent).toContain(
         'A device at 10.0.0.5:47808; 10.0.0.6:47808, network 5, MAC 0A answered a Who-Is for instance 1234.',
     );
+    expect(page.dialog()?.textContent).toContain('the virtual device then stays silent here');
     const typed = () => document.querySelector<HTMLInputElement>('[role=dialog] input[inputmode=decimal]')?.value;
     await page.press('Cancel');
     expect(typed()).toBe(' 1234 ');
