@@ -24,7 +24,8 @@ export const TOPICS = {
     profiles: 'b-aws b-ows b-od b-bc b-aac b-asc b-sa b-ss b-rtr b-gw b-bbmd b-schub',
     'help/concepts': `AddressingADevice BbmdsAndForeignDevices BroadcastVsUnicast ConfirmedVsUnconfirmed ConnectingToANetwork Glossary
         InvokeIdsTimeoutsRetries NetworksRoutersDnetDadr ObjectAndPropertyIdentifiers PasswordsInBacnet
-        PriorityArrayAndRelinquish Reports SegmentationAndMaxApdu SilentDevices TestToolBuild VirtualDevices`,
+        PriorityArrayAndRelinquish Reports SegmentationAndMaxApdu SilentDevices TestToolBuild VirtualDevices
+        WhoWritesAValue`,
 } as const;
 type TopicFolder = keyof typeof TOPICS;
 

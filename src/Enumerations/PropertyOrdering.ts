@@ -10,7 +10,7 @@ const STICKY = 'object-name present-value';
 
 /**
  * What tells at a glance how a point or a device is doing, then how it is set up. What explains a value stands beside it: why there
- * is no alarm, who has commanded it, where a loop's setpoint comes from.
+ * is no alarm, who has commanded it, where a loop's setpoint comes from, when a log that is enabled records.
  */
 const FIRST = `
     units state-text active-text inactive-text status-flags
@@ -20,12 +20,12 @@ const FIRST = `
     manipulated-variable-reference object-property-reference
     system-status last-restart-reason time-of-device-restart
     vendor-name vendor-identifier model-name firmware-revision application-software-version serial-number
-    location local-date local-time protocol-version protocol-revision
+    location local-date local-time utc-offset protocol-version protocol-revision
     current-command-priority value-source last-command-time priority-array value-source-array command-time-array
     relinquish-default tracking-value feedback-value polarity number-of-states
     min-pres-value max-pres-value resolution cov-increment
     effective-period weekly-schedule exception-schedule schedule-default list-of-object-property-references date-list
-    enable log-device-object-property logging-type log-interval record-count total-record-count buffer-size
+    enable start-time stop-time log-device-object-property logging-type log-interval record-count total-record-count buffer-size
     notification-class recipient-list event-enable limit-enable high-limit low-limit deadband time-delay acked-transitions
     object-identifier object-type device-type`;
 

@@ -237,13 +237,19 @@ test('the log counts a frame that comes again at once, drops its oldest, and kee
     ]);
 });
 
-test('a message that the log no longer keeps is said to be gone, and how more are kept', async () => {
-    const { open } = await start();
-    const texts = ['request:gone', 'nothing'].map(initialFilter => open('ActivityLog', '', { initialFilter }).view.text());
+test('a message that the log no longer keeps is said to be gone, and how more are kept; one that is only hidden is not', async () => {
+    const { client, read, open } = await start();
+    read(7, 'kept');
+    await client.run();
+    const views = ['request:gone', 'request:kept', 'nothing'].map(
+        initialFilter => open('ActivityLog', '', { initialFilter }).view,
+    );
+    for (const view of views) await view.get('[aria-label^="Show only errors"]').trigger('click');
+    const texts = views.map(view => view.text());
     expect(texts[0]).toContain(
         "keeps the latest 100 messages, and this one isn't among them. To keep more, raise Max record count",
     );
-    expect(texts[1]).toContain('No messages match the current filters.');
+    for (const text of texts.slice(1)) expect(text).toContain('No messages match the current filters.');
 });
 
 test('the numbers of the rows count the messages that were dropped unseen', async () => {

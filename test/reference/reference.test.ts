@@ -35,6 +35,8 @@ it.each([
     ['B-GW', 'B-GW: gateway'],
     ['controller keeps going offline', "When a device doesn't answer"],
     ['bbmd problem', 'BACnet/IP'],
+    ['who writes', 'Who writes a value'],
+    ['device does not answer', "When a device doesn't answer"],
 ])('who types "%s" finds "%s" among the first three', (query, title) => {
     const manifest = read<ReferenceManifest>('manifest.json');
     const help = read<HelpSearchIndex>('help/search-index.json');

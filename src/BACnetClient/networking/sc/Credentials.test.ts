@@ -93,7 +93,8 @@ test.each([
     ['no certificate', files('', ec.key), 'requires a matching client certificate file'],
     ['a request', files(ec.certificate.replace('.pem', '.csr'), ec.key), 'not a certificate signing request (CSR)'],
     ["another certificate's key", files(rsa.certificate, ec.key), 'the key belongs to another certificate'],
-    ['a text as key', files(ec.certificate, at('text')), 'credential validation failed'],
+    ['a text as key', files(ec.certificate, at('text')), 'text holds no private key that can be read'],
+    ['a certificate as key', files(ec.certificate, ec.certificate), 'holds no private key that can be read'],
     ['a text as CA', { caCertificateFile: at('text') }, 'text holds no certificate'],
     ['no file', { caCertificateFile: at('none') }, 'ENOENT'],
 ])('%s is refused with its reason', async (_, given, reason) => {

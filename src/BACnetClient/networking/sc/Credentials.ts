@@ -84,7 +84,8 @@ function readKey(octets: Uint8Array, passphrase: string, paths: Paths): KeyObjec
     } catch (error) {
         // With a wrong password OpenSSL reports whatever the garbage looks like.
         const isEncrypted = /ENCRYPTED/.test(text) || (error as NodeJS.ErrnoException).code === 'ERR_OSSL_BAD_DECRYPT';
-        if (!isEncrypted) throw new Error(failures.unusable(paths, messageOf(error)), { cause: error });
+        if (!isEncrypted)
+            throw new Error(failures.unusable(paths, `${paths.key} holds no private key that can be read`), { cause: error });
         if (!passphrase) throw new Error(failures.needsKeyPassword(paths), { cause: error });
         throw new Error(failures.rejectsPassword(`key=${paths.key}`, messageOf(error)), { cause: error });
     }

@@ -116,18 +116,24 @@ function choiceText({ key, options, enumName }: FieldDefinition, form: CommandFo
     return enumName && value ? FormatBACnetName(BACnetEnumerations.GetNameByValue(Number(value), enumName) || value) : '';
 }
 
-/** The days that a schedule's or a calendar's page was about. */
-const daysOf = (fields: readonly FieldDefinition[], form: CommandForm): string[] =>
-    fields
-        .filter(({ visibleWhen }) => MatchesVisibleWhen(visibleWhen, form))
-        .flatMap(field => {
-            const { key, itemFields, pattern } = field;
-            const value = form[key];
-            if (itemFields) return Array.isArray(value) ? value.filter(isRecord).flatMap(row => daysOf(itemFields, row)) : [];
-            if (key === 'calendarInstance') return ObjectName(OBJECT_TYPE.CALENDAR, value);
-            if (pattern === 'date') return textOf(value);
-            return PARTS_OF_DAYS.includes(key) ? choiceText(field, form) : [];
-        });
+function dayText(field: FieldDefinition, form: CommandForm): string {
+    const { key, pattern } = field;
+    if (key === 'calendarInstance') return ObjectName(OBJECT_TYPE.CALENDAR, form[key]);
+    if (pattern === 'date') return textOf(form[key]);
+    return PARTS_OF_DAYS.includes(key) ? choiceText(field, form) : '';
+}
+
+/** The days that a schedule's or a calendar's page was about. Those of one entry, such as a range, are one text. */
+function daysOf(fields: readonly FieldDefinition[], form: CommandForm): string[] {
+    const shown = fields.filter(({ visibleWhen }) => MatchesVisibleWhen(visibleWhen, form));
+    const own = shown.map(field => dayText(field, form));
+    const isRange = shown.some(({ key }) => key === 'startDate');
+    const rows = shown.flatMap(({ key, itemFields }) => {
+        const value = itemFields && form[key];
+        return Array.isArray(value) ? value.filter(isRecord).flatMap(row => daysOf(itemFields!, row)) : [];
+    });
+    return [Join(own, isRange ? ' to ' : ', '), ...rows].filter(Boolean);
+}
 
 type Request = Pick<CommandResultEntry, 'commandName' | 'payload' | 'formParameters'>;
 
@@ -141,8 +147,7 @@ export function SubjectsOf(request: Request): string[] {
     const fields = GetFieldDefinitionsForCommand(commandName);
     const form = { ...payload, ...formParameters };
     const order = fields.find(({ key }) => ORDERS.includes(key));
-    const days = daysOf(fields, form).filter(Boolean);
-    return [Join([ObjectText(request), order && choiceText(order, form), Preview(days)])].filter(Boolean);
+    return [Join([ObjectText(request), order && choiceText(order, form), Preview(daysOf(fields, form))])].filter(Boolean);
 }
 
 /** What was sent, and to whom. */

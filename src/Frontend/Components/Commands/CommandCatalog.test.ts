@@ -29,6 +29,7 @@ import { NotificationsInstance } from '../../stores/Notifications';
 import { propertyMap } from '../../stores/PropertyMap';
 import { IsRequestOnShow } from '../../stores/RequestsOnShow';
 import DialogHost from '../Dialogs/DialogState.vue';
+import { BLANK_CALENDAR_ENTRY_ROW } from '../Renderers/ListElementEditing';
 import { DeclareCommandsDialog } from '.';
 import CommandCatalog from './CommandCatalog.vue';
 import CommandPage from './CommandPage.vue';
@@ -545,6 +546,45 @@ it('warns where one value takes the place of several', async () => {
     expect(document.activeElement?.getAttribute('placeholder')).toBe('Select data type…');
     await window.get('[role=switch][aria-label="Use an array index"]').trigger('click');
     expect(window.text()).not.toContain(warning);
+});
+
+it.each<[added: string, page: string, given: CommandForm, field: string]>([
+    [
+        'a date',
+        'SendAddListElement',
+        { objectType: 6, propertyIdentifier: 23, elementShape: 'calendarEntry', calendarEntries: [BLANK_CALENDAR_ENTRY_ROW] },
+        'Row 1 Date',
+    ],
+    ['an exception', 'SendWriteExceptionSchedule', {}, 'Date'],
+])('who adds %s starts at what must still be filled', async (_, page, given, field) => {
+    const { window } = Open(page, { objectInstance: 1, ...given });
+    document.body.append(window.get('[data-command]').element.getRootNode());
+    await flushPromises();
+    const focused = document.activeElement!;
+    expect(focused.getAttribute('aria-label') ?? window.get(`label[for="${focused.id}"]`).text()).toBe(field);
+});
+
+it('leaves the focus and Escape to what is in sight while the help is not', async () => {
+    const { window, press } = Open('SendWhoIs');
+    document.body.append(window.get('[data-command]').element.getRootNode());
+    await press('Help');
+    const filter = window.get<HTMLInputElement>('[type=search]');
+    filter.element.focus();
+    for (const text of ['wrtie', 'wr']) await filter.setValue(text);
+    expect(document.activeElement).toBe(filter.element);
+
+    const escape = () => filter.element.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+    await filter.setValue('');
+    const help = () => window.find('[aria-label="Command help"]').exists();
+    const cover = window.get<HTMLElement>('.k-split').element;
+    cover.style.display = 'none';
+    escape();
+    await flushPromises();
+    expect(help()).toBe(true);
+    cover.style.display = '';
+    escape();
+    await flushPromises();
+    expect(help()).toBe(false);
 });
 
 it('keeps a list of writes through a filter that matches nothing', async () => {

@@ -48,7 +48,7 @@ export function useActivityLog(initialFilter: string) {
     });
 
     const emptyText = computed(() =>
-        IsSearchForOneMessage(filters.text)
+        IsSearchForOneMessage(filters.text) && FilterActivityLog(entries.value, { text: filters.text }).length === 0
             ? `The log keeps the latest ${Plural(GetMaxEntries(), 'message')}, and this one isn't among them. To keep more, raise Max record count in Settings, General.`
             : 'No messages match the current filters.',
     );

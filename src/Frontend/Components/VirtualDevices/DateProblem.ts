@@ -1,6 +1,7 @@
 import { MONTH_NAMES, WEEKDAY_NAMES } from '../../../Common/BACnetDateFormat';
 import type { CalendarEntry, ScheduleException, Structure } from '../../../Common/Records/ObjectStructures';
 import { wireDate } from '../../../Common/WireDateTime';
+import { IsEqual } from './Merging';
 
 const ANY = 255;
 const LEAP_YEAR = 2000;
@@ -21,10 +22,14 @@ export function DateProblem(date: Partial<Record<'year' | 'month' | 'day' | 'wee
 export const EntryProblem = (entry: CalendarEntry | ScheduleException['period']): string =>
     entry.kind === 'date' ? DateProblem(entry.date) : '';
 
-/** Whether one of a Calendar's or a schedule's dates never comes. */
-export function HasImpossibleDate(structure: Structure | null): boolean {
-    if (!structure) return false;
-    const periods = 'dateList' in structure ? structure.dateList : [];
-    const exceptions = 'exceptions' in structure ? structure.exceptions.map(({ period }) => period) : [];
-    return [...periods, ...exceptions].some(entry => EntryProblem(entry) !== '');
+function periodsOf(structure: Structure | null = null) {
+    const dates = structure && 'dateList' in structure ? structure.dateList : [];
+    const exceptions = structure && 'exceptions' in structure ? structure.exceptions : [];
+    return [...dates, ...exceptions.map(({ period }) => period)];
+}
+
+/** Whether one of a Calendar's or a schedule's dates never comes, of those that it didn't have before. */
+export function HasImpossibleDate(structure: Structure | null, before?: Structure | null): boolean {
+    const held = periodsOf(before);
+    return periodsOf(structure).some(entry => EntryProblem(entry) !== '' && !held.some(each => IsEqual(each, entry)));
 }

@@ -116,6 +116,7 @@ it('asks about an instance that another device has, goes back to what was typed,
     expect(page.dialog()?.textContent).toContain(
         'A device at 10.0.0.5:47808; 10.0.0.6:47808, network 5, MAC 0A answered a Who-Is for instance 1234.',
     );
+    expect(page.dialog()?.textContent).toContain('the virtual device then stays silent here');
     const typed = () => document.querySelector<HTMLInputElement>('[role=dialog] input[inputmode=decimal]')?.value;
     await page.press('Cancel');
     expect(typed()).toBe(' 1234 ');
@@ -214,6 +215,40 @@ it.each([
         value: string;
     }[];
     expect(options.map(({ value }) => value)).toEqual(offered);
+});
+
+it('leaves a date alone that was wrong before, and takes no wrong one', async () => {
+    const date = { year: 2020, month: 1, day: 1, weekday: 1 };
+    const object = {
+        ...{ objectType: 'date-value', objectTypeValue: 42, objectInstance: 42, name: 'Opening', description: '' },
+        ...{
+            properties: { 'present-value': date },
+            writableProperties: [],
+            followSources: [],
+            simulation: null,
+            structure: null,
+        },
+    };
+    const spec = { name: 'present-value', label: 'Present_Value', kind: 'date', array: false };
+    const type = { objectType: 'date-value', objectTypeValue: 42, required: [spec], optional: [], brindor: [] };
+    const objectTypes = { types: { 'date-value': type }, tables: { enumerations: {}, bitStrings: {} }, algorithms: [] };
+    const simulation = { devices: [{ ...device, objects: [object] }] };
+    useBrindorStore().applyState(state({ simulation }));
+    const page = show();
+    await page.press('Show the objects of Room');
+    await page.press('Edit Opening');
+    const { requestId } = asked('describeObjectTypes')[0]!;
+    useBrindorStore().applyState(state({ simulation, lastResult: { requestId, ok: true, objectTypes } }));
+    await flushPromises();
+
+    const problem = () => page.dialog()?.querySelector('footer .k-problem')?.textContent;
+    expect(problem()).toBeUndefined();
+    await page.type('input[aria-label$=Day]', '35');
+    expect(problem()).toBe('Correct the values that are marked.');
+    await page.type('input[aria-label$=Day]', '2');
+    await page.press('Save');
+    const thursday = { 'present-value': { ...date, day: 2, weekday: 4 } };
+    expect(asked('updateObject')).toMatchObject([{ properties: thursday }]);
 });
 
 it('names the objects that a deletion leaves without the one that they follow', async () => {

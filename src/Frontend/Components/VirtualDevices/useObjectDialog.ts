@@ -2,6 +2,7 @@ import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
 import type { RemoteSourceStatus } from '../../../Common/Records/Simulations';
 import { useBrindorStore } from '../../stores/Brindor';
 import { HasImpossibleDate } from './DateProblem';
+import { IsEqual } from './Merging';
 import { FormOfNewObject, FormOfObject, IsCommandable, ObjectRequest, ObjectRows, type ObjectForm } from './ObjectForm';
 import { RemoteSimulationSources, SimulatedTypes, SourceKey, type SourceEntry } from './SimulationSources';
 import type { Modal, VirtualDevicesPage } from './useVirtualDevices';
@@ -86,8 +87,10 @@ export function useObjectDialog(page: VirtualDevicesPage, { device, object }: Ex
     const values = computed(() => form.value?.values ?? {});
     const objectInstance = computed(() => form.value?.objectInstance.trim() ?? '');
     const rows = computed(() => (objectDescription.value ? ObjectRows({ values: values.value }, objectDescription.value) : []));
+    /** What a device already holds is its own affair: only what is changed here has to be right. */
+    const changed = computed(() => rows.value.filter(({ name }) => !before || !IsEqual(values.value[name], before.values[name])));
     const errors = computed(() =>
-        Object.fromEntries(rows.value.map(spec => [spec.name, CheckEditable(spec, values.value[spec.name])])),
+        Object.fromEntries(changed.value.map(spec => [spec.name, CheckEditable(spec, values.value[spec.name])])),
     );
     const objectProblem = computed(() => {
         if (!form.value) return '';
@@ -95,8 +98,8 @@ export function useObjectDialog(page: VirtualDevicesPage, { device, object }: Ex
             return "Enter an Instance: a reference names this object, and it needs the object's instance.";
         const shown = Object.fromEntries(rows.value.map(({ name }) => [name, values.value[name]]));
         return (
-            CheckObjectValues(objectType.value, shown) ||
-            (Object.values(errors.value).some(Boolean) || HasImpossibleDate(form.value.structure)
+            (changed.value.length > 0 && CheckObjectValues(objectType.value, shown)) ||
+            (Object.values(errors.value).some(Boolean) || HasImpossibleDate(form.value.structure, before?.structure)
                 ? 'Correct the values that are marked.'
                 : '')
         );

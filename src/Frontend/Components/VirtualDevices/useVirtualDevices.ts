@@ -150,7 +150,7 @@ export function useVirtualDevices() {
         Open({
             name: 'confirm',
             title: `Device ${instance} is already on the network`,
-            body: `${problem} Two devices with the same instance confuse every BACnet client on the site. Choose another instance, or go on anyway.`,
+            body: `${problem} Two devices with the same instance confuse every BACnet client on the site. Choose another instance, or go on anyway: the virtual device then stays silent here.`,
             button,
             request,
             returnTo,

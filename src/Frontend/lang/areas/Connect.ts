@@ -21,7 +21,7 @@ export default {
                     help: 'The port that the devices of the site use. The standard one is 47808 (0xBAC0); some sites keep networks apart on 47809 and up.',
                 },
                 recordWiresharkLog: {
-                    help: `Writes every BACnet/IP message that is sent or received into a capture file in the documents folder, up to 512 MB. ${PASSWORDS_IN_CAPTURE} Recording starts and stops with the next connect. Each start of the program begins a new file and keeps three earlier ones beside it. Those in which no other device speaks go first, then the oldest.`,
+                    help: `Writes every BACnet/IP message that is sent or received into the file session.pcap in the folder “sessions” of the Brindor's documents, up to 512 MB. ${PASSWORDS_IN_CAPTURE} Recording starts and stops with the next connect. Each start of the program begins a new file and keeps three earlier ones beside it. Those in which no other device speaks go first, then the oldest.`,
                 },
             },
             BACnetMSTP: {
@@ -41,7 +41,7 @@ export default {
                     error: 'Enter a whole number from the MS/TP MAC address to 127.',
                 },
                 recordWiresharkLog: {
-                    help: `Writes every frame on the trunk, tokens included, into a capture file in the documents folder. ${PASSWORDS_IN_CAPTURE} Recording starts and stops with the next connect. Each start of the program begins a new file and keeps three earlier ones beside it. Those in which no other device speaks go first, then the oldest.`,
+                    help: `Writes every frame on the trunk, tokens included, into the file session-mstp.pcap in the folder “sessions” of the Brindor's documents. ${PASSWORDS_IN_CAPTURE} Recording starts and stops with the next connect. Each start of the program begins a new file and keeps three earlier ones beside it. Those in which no other device speaks go first, then the oldest.`,
                 },
             },
             BACnetSC: {

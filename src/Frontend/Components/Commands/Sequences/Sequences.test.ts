@@ -338,6 +338,18 @@ it.each<[string, CommandForm, string, string]>([
         ', Any month, Days 1-7, Friday',
     ],
     ['SendWriteExceptionSchedule', { periodKind: 'calendarReference', calendarInstance: 7 }, ', Schedule 1', ', Calendar 7'],
+    [
+        'SendWriteDateList',
+        {
+            entries: [
+                { kind: 'weekNDay', month: 'any', weekOfMonth: 6, dayOfWeek: 1 },
+                { kind: 'dateRange', startDate: '2027-12-24', endDate: '2028-01-02' },
+                { kind: 'date', date: '2027-05-01' },
+            ],
+        },
+        ', Calendar 1',
+        ', Any month, Last 7 days, Monday, 2027-12-24 to 2028-01-02, 2027-05-01',
+    ],
 ])('a step of %s says what is done by %j, also one that an earlier version has named', (commandName, given, before, end) => {
     FakeBridge();
     const destination = { networkType: 'IP', connectionString: '10.0.0.5:47808', destinationDevice: '/IP/10.0.0.5:47808/0//12' };

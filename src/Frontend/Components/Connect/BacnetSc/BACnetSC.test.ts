@@ -1,4 +1,4 @@
-import { DOMWrapper, enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
+import { DOMWrapper, enableAutoUnmount, flushPromises, mount, type VueWrapper } from '@vue/test-utils';
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createBacnetScConfigurationFields } from '../../../../Common/BacnetScConfiguration';
@@ -13,6 +13,7 @@ import { useNetworkStateStore } from '../../../stores/NetworkState';
 import ConnectDialog from '../ConnectDialog.vue';
 import { BuildDiagnosticsReport, CertificateVerdict, ExpiryLabel, TrustAnchorWarning } from './DiagnosticsTexts';
 import { BuildPackageSummaryRows, HubAddressError } from './FieldTexts';
+import ImportDialog from './ImportDialog.vue';
 
 const page = new DOMWrapper(document.body);
 const button = (text: string) => page.findAll('button').find(one => one.text() === text)!;
@@ -26,6 +27,7 @@ const block = {
 };
 let host: FakeHost;
 let needsPassword: boolean;
+let dialog: VueWrapper;
 
 async function report(state: NetworkState, message = ''): Promise<void> {
     const error = message ? ({ code: 'CONNECTION_FAILED', message } as const) : null;
@@ -40,11 +42,17 @@ async function show(more: object = {}): Promise<void> {
     host.serve('ResolveRouteToHub', async () => ({ usesText: 'Brindor will use: eth0', warning: '' }) as never);
     useBrindorStore().applyState({ brindor: { instance: 7, name: '' }, activeTransport: null } as BrindorState);
     useBrindorStore().openConnect();
-    mount(ConnectDialog, { attachTo: document.body });
+    dialog = mount(ConnectDialog, { attachTo: document.body });
     await flushPromises();
 }
 const connects = () => host.sent('broker:NetworkConnect').map(({ parameters }) => parameters.BACnetSC);
 const tests = () => host.sent('broker:BACnetSCTestConnection') as { parameters: object }[];
+
+async function importFile(): Promise<void> {
+    await press('Import certificates');
+    dialog.getComponent(ImportDialog).vm.$emit('imported', '/sc/new.config');
+    await flushPromises();
+}
 
 async function typePassword(password: string): Promise<void> {
     await page.get('input[type=password]').setValue(password);
@@ -153,6 +161,29 @@ describe('the BACnet/SC settings', () => {
         await flushPromises();
         expect(page.text()).not.toContain('The test has passed.');
         expect(button('Test the connection').attributes('aria-busy')).not.toBe('true');
+    });
+
+    it.each([
+        ['another choice', () => press('Choose a configuration')],
+        ['an edit', async () => (await press('Edit'), await press('Save'))],
+        ['an import', importFile],
+        ['what is typed', () => press('Enter the values here instead')],
+    ])('tell of a configuration that can’t be used until %s takes its place', async (_, replace) => {
+        await show({ configFilePath: '/sc/site.config' });
+        const parsedConfiguration = createBacnetScConfigurationFields(block);
+        host.serve('LoadBacnetScConfiguration', async ({ path }) => {
+            if (path === '/sc/empty.config') throw new Error('It is empty.');
+            return { configText: '', configFilePath: path, extractedDirectory: '', parsedConfiguration };
+        });
+        host.serve('ResolveRelativePath', ({ target }) => target);
+        host.serve('WriteBacnetScConfiguration', async () => ({ copied: [] }) as never);
+        const choices = ['/sc/empty.config', '/sc/other.config'];
+        host.answer(EventNames.EVENT_MAIN_SELECT_FILE, () => choices.shift()!);
+        await press('Choose a configuration');
+        await press('Test the connection');
+        expect(page.text()).toContain("The configuration can't be used.");
+        await replace();
+        expect(page.text()).not.toContain("The configuration can't be used.");
     });
 
     it('keep the hub while its address is mistyped or emptied, and hold Connect back meanwhile', async () => {

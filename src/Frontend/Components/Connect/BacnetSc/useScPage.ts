@@ -47,7 +47,7 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
         return [primaryHub, configFilePath, clientCertificateFile, caCertificateFile, validateHubCertificate].join('\n');
     };
     let tested = onTrial();
-    /** Why the chosen configuration can't be used. */
+    /** Why the configuration that was chosen last can't be used. */
     const unreadable = ref('');
     const testResult = shallowRef<Pick<BacnetScTestDiagnostics, 'ok' | 'message' | 'summary' | 'remedy' | 'raw'>>();
     const probes = shallowRef<FileProbes>({});
@@ -166,16 +166,22 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
         update(path, 'configFilePath', SC);
         try {
             await LoadConfigurationSource();
+            unreadable.value = '';
         } catch (error) {
             update(before, 'configFilePath', SC);
             throw error;
         }
     }
 
+    function TypeValues(): void {
+        notice.value = unreadable.value = '';
+        update('', 'configFilePath', SC);
+    }
+
     async function ChooseConfiguration(): Promise<void> {
         const path = await FileDialogs.selectFile(GetFileBrowseOptions('configFilePath'));
         if (!path) return;
-        notice.value = unreadable.value = '';
+        notice.value = '';
         try {
             await useConfiguration(path);
         } catch (error) {
@@ -196,7 +202,7 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
 
     async function OnImported(path: string): Promise<void> {
         isImporting.value = false;
-        notice.value = '';
+        notice.value = unreadable.value = '';
         update(path, 'configFilePath', SC);
         note(`Imported BACnet/SC certificates into ${path}.`, 'success');
         await TestConnection();
@@ -266,6 +272,7 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
         diagnostics: computed(() => networkState.getNetworkDiagnostics(SC)),
         TestConnection,
         ChooseConfiguration,
+        TypeValues,
         NewId,
         SubmitPassword,
         state: computed(() => DescribeState(networkState.getNetworkState(SC), steps.value)),

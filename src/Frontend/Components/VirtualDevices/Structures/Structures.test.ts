@@ -103,9 +103,10 @@ describe('a schedule', () => {
     });
 });
 
-it("finds the exception that never comes, and lets patterns and a Calendar's dates be", () => {
+it("finds the new exception that never comes, and lets patterns and a Calendar's dates be", () => {
     const on = (day: number, month = 2) => ({ kind: 'date', date: { year: 0, month, day, weekday: 255 } });
     const schedule = (...periods: object[]) => ({ exceptions: periods.map(period => ({ period })) }) as unknown as Structure;
     expect(HasImpossibleDate(schedule(on(29), on(34, 13), { kind: 'calendar', instance: 1 }))).toBe(false);
     expect(HasImpossibleDate(schedule(on(29), on(30)))).toBe(true);
+    expect(HasImpossibleDate(schedule(on(29), on(30)), schedule(on(30)))).toBe(false);
 });
