@@ -26,7 +26,7 @@ const CHANGES = /:Send(WriteProperty|AddListElement|RemoveListElement|Acknowledg
 
 interface RereadOptions {
     selectedKey(): string;
-    /** While the commands window covers the pane, its object is read only for what the user has written there. */
+    /** While another page, such as the commands, covers the pane, its object is read only for what the user has written there. */
     isCovered(): boolean;
 }
 
