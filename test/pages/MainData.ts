@@ -39,7 +39,7 @@ export async function StartMainData(devices: DeviceDescription[], settings: obje
     useNetworkStateStore().setNetworkConnectionState('BACnetIP', true);
     const selectedKey = ref('');
     const scope = effectScope();
-    const data = scope.run(() => useMainData({ selectedKey }))!;
+    const data = scope.run(() => useMainData({ selectedKey, shownKey: () => selectedKey.value }))!;
     DeviceHealthPoller.Pause();
     onTestFinished(() => {
         data.properties.Clear();

@@ -482,6 +482,34 @@ it.each([
     expect(card).toMatchObject({ changes: ['There now: Date, 2026-05-01'] });
 });
 
+it('the whole list waits for no date that was added and removed again', async () => {
+    const { set, send, sendFrom } = await open('calendar 1', 'date-list', [dayOf(12, 25)]);
+    const rows = [
+        { kind: 'weekNDay', month: 'any', weekOfMonth: 'any', dayOfWeek: 1 },
+        { kind: 'dateRange', startDate: '2026-05-01', endDate: '2026-05-31' },
+    ];
+    for (const command of ['SendAddListElement', 'SendRemoveListElement'])
+        await sendFrom(command, { ...MAY_DAY, calendarElements: rows });
+    set({ entries: [{ kind: 'date', date: '2026-12-24' }] });
+    expect(await send(1000)).toMatchObject({ outcome: 'sent', reply: { explanation: '' } });
+});
+
+it.each([4000, 8000])('of two dates that a calendar adds %i ms later none is lost to its whole list', async ms => {
+    const { site, played, set, send, sendFrom, run, holds } = await open('calendar 1', 'date-list', [dayOf(12, 25)]);
+    const { application } = site.handlers;
+    const { addListElement, writeProperty } = application;
+    application.addListElement = (...given) => void site.after(ms, () => addListElement!(...given));
+    application.writeProperty = (...given) => void site.after(ms, () => writeProperty!(...given));
+    const [first, second] = ['2026-05-01', '2026-05-02'].map(date => ({ kind: 'date', date }));
+    for (const row of [first, second]) await sendFrom('SendAddListElement', { ...MAY_DAY, calendarElements: [row] });
+    await run(ms - 3000);
+    expect(played.elements('date-list'), 'the first one shows').toHaveLength(2);
+    set({ entries: [{ kind: 'date', date: '2026-12-25' }, first, { kind: 'date', date: '2026-12-31' }] });
+    const card = await send(20_000);
+    expect(card).toMatchObject({ changes: ['There now: Date, 2026-05-02'] });
+    expect(holds()).toHaveLength(3);
+});
+
 it('a date that is added while the whole list still waits comes after it', async () => {
     const { site, played, set, send, sendFrom, run } = await open('calendar 1', 'date-list', [dayOf(12, 25)]);
     const write = played.write.bind(played);

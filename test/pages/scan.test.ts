@@ -781,6 +781,34 @@ test('a restore that ends after its page was left is told', async () => {
     ]);
 });
 
+test('a backup that succeeds takes away that it has failed before, and nothing else', async () => {
+    const { host } = await StartMainData([]);
+    let runs = 0;
+    const end = (mode: 'backup' | 'restore', address: number, status: ProcedureStatus) =>
+        host.deliver(EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, {
+            ...{ mode, networkKey: `/IP/10.0.0.${address}:47808/0//7`, deviceInstance: 7, status, procedureId: `${++runs}` },
+            ...{ requestId: 'r', sequence: 9, filePath: `/${address}.json`, timeStamp: '' },
+        });
+    end('backup', 9, 'succeeded');
+    end('backup', 9, 'failed');
+    end('backup', 9, 'failed');
+    end('restore', 9, 'failed');
+    end('backup', 10, 'failed');
+    const page = effectScope();
+    page.run(() => useRequestsOnShow(({ _meta }) => _meta?.requestId === 'r'));
+    end('backup', 9, 'succeeded');
+    page.stop();
+    const told = [...NotificationsInstance.list.values()].map(({ heading, fullDescription = '' }) => [
+        heading,
+        fullDescription.match(/\d+\.json/)?.[0],
+    ]);
+    expect(told).toEqual([
+        ['The backup of device 7 is complete', '9.json'],
+        ['The restore of device 7 failed', '9.json'],
+        ['The backup of device 7 failed', '10.json'],
+    ]);
+});
+
 test('a certificate that waits to be signed, and its end, are told once the page was left', async () => {
     const { host } = await StartMainData([]);
     const run = { procedureId: 1, requestId: 'r', procedure: 'replaceOperational', targetNetworkPortInstance: 1 } as const;

@@ -208,3 +208,21 @@ test('a renewal that is refused all night is counted in one notice, and opens no
     expect(notices()).toMatchObject([{ heading: expect.stringMatching(/SubscribeCOV.*No Space.*\(\d+ times\)$/) }]);
     expect(opened).not.toHaveBeenCalled();
 });
+
+test.each<[string, selected: string, isOfUser: boolean, opens: boolean]>([
+    ["the object's page", '/1001/0/1', false, true],
+    ["its device's", '/1001', false, true],
+    ['the next one', '/1001/0/2', false, false],
+    ['no page, as beneath the commands', '', false, false],
+    ['any page, for what its user has sent', '', true, true],
+])('a read that fails opens the drawer over %s: %#', async (_, selected, isOfUser, opens) => {
+    const { client, selectedKey } = await start();
+    const device = client.keyOf(1001);
+    const properties = [{ objectType: 0, objectInstance: 1, propertyIdentifier: 28 }];
+    const opened = vi.fn();
+    onTestFinished(emitter.on('notifications:openDrawer', opened));
+    SendReadProperty({ networkKey: `${device}/0/1`, properties, _meta: isOfUser ? { requestId: 'sent' } : {} });
+    selectedKey.value = selected && device.replace(/\/1001$/, selected);
+    await client.run(1000);
+    expect([notices().length, opened.mock.calls.length]).toEqual([1, Number(opens)]);
+});

@@ -1,12 +1,14 @@
 import { GetActionClassification, IsChange } from '../../Common/ActionClassification';
 import { HasFailed, IsUnsent, type Outcome } from '../../Common/Outcomes';
-import type { BACnetJSONPacket } from '../../Common/Packet';
+import type { BACnetJSONPacket, PacketNode } from '../../Common/Packet';
 import type { RunningProcedure } from '../../Common/ProcedureWords';
 import type { CommandResult, PropertyElement } from '../../Common/Tasks';
 import { BuildWritePropertyMultipleFailureBreakdown, ExtractFirstFailedWriteAttempt } from '../../Common/WriteFailures';
+import { PROPERTY } from '../../Enumerations/Identifiers';
 import type { CommandResultEntry, ReadValue, ReplyDetail, ReplyRow } from '../Components/Commands/Results/CommandResultEntry';
 import { IsWriteAction } from './Commands/WriteActions';
 import { ElementIdentity, PropertyIdentity } from './Values/Elements';
+import { LOWEST_PRIORITY, OutrankedBy } from './Values/Priorities';
 import { EndText, StepText } from './Wording/ProcedureTexts';
 import { IsOpen, NameOfProcedure, type StateName } from './Wording/RequestStates';
 
@@ -92,7 +94,7 @@ export function TakeReply(entry: CommandResultEntry, reply: ReplyDetail, asked?:
     const all = fates.map(fate => fate.reply);
     const decisive = all.find(one => one?.explanation) ?? (all.every(Boolean) ? reply : undefined);
     // What was read before it says nothing of what it has led to.
-    Object.assign(entry, { fates, reply: decisive, resolvedAt: reply.receivedAt, readBack: undefined });
+    Object.assign(entry, { fates, reply: decisive, resolvedAt: reply.receivedAt, readBack: undefined, outranked: undefined });
     if (entry.outcome !== 'unanswered' || !all.every(Boolean)) return;
     Object.assign(entry, { outcome: 'sent', reason: undefined, isLate: true });
 }
@@ -139,13 +141,25 @@ export function TakeProcedure(entry: CommandResultEntry, message: RunningProcedu
     });
 }
 
+/** A read that went out before it says nothing of what it has led to. */
+const isAskedBefore = ({ resolvedAt, sentAt }: CommandResultEntry, askedAt: string) => askedAt < (resolvedAt ?? sentAt);
+
 /** What a device was found to hold, in answer to a read that went out at `askedAt`. The newest word on each value counts. */
 export function TakeRead(entry: CommandResultEntry, read: ReadValue, askedAt: string): void {
-    if (askedAt < (entry.resolvedAt ?? entry.sentAt)) return;
+    if (isAskedBefore(entry, askedAt)) return;
     const values = [...(entry.readBack ?? [])];
     const place = values.findIndex(({ element }) => ElementIdentity(element) === ElementIdentity(read.element));
     values.splice(place < 0 ? values.length : place, 1, read);
     entry.readBack = values;
+}
+
+/** The Priority_Array of an object tells whether what was written to its Present_Value has taken effect. */
+export function TakePriorityArray(entry: CommandResultEntry, element: PropertyElement, array: PacketNode, askedAt: string): void {
+    const presentValue = PropertyIdentity({ ...element, propertyIdentifier: PROPERTY.PRESENT_VALUE });
+    const written = entry.payload.properties?.filter(value => PropertyIdentity(value) === presentValue) ?? [];
+    if (written.length === 0 || isAskedBefore(entry, askedAt)) return;
+    const priorities = written.map(({ usePriority, priority }) => (usePriority ? Number(priority) : LOWEST_PRIORITY));
+    entry.outranked = { ...entry.outranked, [presentValue]: OutrankedBy(array, Math.min(...priorities)) };
 }
 
 /** A later request has set these properties, or may have: what is read of them says nothing of this one any more. */

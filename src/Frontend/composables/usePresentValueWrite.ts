@@ -1,9 +1,10 @@
 import { shallowRef, watch } from 'vue';
-import { Datatype, ListOf, NumberOf, ValueMember } from '../../Common/Packet';
+import { Datatype, NumberOf } from '../../Common/Packet';
 import type { PropertyNode } from '../../Common/Records/Properties';
 import type { PropertyElement } from '../../Common/Tasks';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { NetworkKeyDecoder } from '../bridge';
+import { OutrankedBy, SlotsOf } from '../Common/Values/Priorities';
 import { AnsweredAt, FirstLeaf } from '../Common/Values/PropertyNodes';
 import { OutcomeText } from '../Common/Wording/RequestSentences';
 import { StateOf } from '../Common/Wording/RequestStates';
@@ -26,9 +27,6 @@ type Node = PropertyNode | null | undefined;
 
 const ACCEPTED = 'Accepted, not shown yet.';
 
-const slotsOf = (priorityArray: Node) =>
-    ListOf(priorityArray?.PropertyValue, 'PriorityArray', 'PriorityValue').map(slot => ValueMember(slot));
-
 /**
  * Writes one Present_Value past the commands window. `status` is the line that says what became of the last write. It goes once the
  * object has been read again and shows the write: in the Priority_Array at the priority written, without one as its Present_Value.
@@ -48,7 +46,9 @@ export function usePresentValueWrite(reference: string, presentValue: () => Node
     function isShown({ priority, value }: PresentValueWrite): boolean {
         if (AnsweredAt(decider()) === readBefore) return false;
         const held =
-            priority === undefined ? { name: '', node: FirstLeaf(presentValue()) } : slotsOf(priorityArray())[priority - 1];
+            priority === undefined
+                ? { name: '', node: FirstLeaf(presentValue()) }
+                : SlotsOf(priorityArray()?.PropertyValue)[priority - 1];
         return value ? NumberOf(held?.node) === value.number : held?.name === 'Null';
     }
 
@@ -95,8 +95,8 @@ export function usePresentValueWrite(reference: string, presentValue: () => Node
             if (!last || !state()?.isDone || !status.value) return;
             wasShown ||= isShown(last);
             if (!wasShown) return;
-            const commanding = slotsOf(priorityArray()).findIndex(slot => (slot?.name ?? 'Null') !== 'Null') + 1;
-            if (commanding > 0 && commanding < (last.priority ?? 0)) tell(`Priority ${commanding} still commands it.`);
+            const commanding = OutrankedBy(priorityArray()?.PropertyValue, last.priority ?? 0);
+            if (commanding) tell(`Priority ${commanding} still commands it.`);
             else status.value = undefined;
         },
     );

@@ -5,7 +5,7 @@ import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
 import type { CommandResultEntry, ReadValue } from '../../Components/Commands/Results/CommandResultEntry';
 import { GetBACnetCommandDefinition } from '../Commands';
 import { IsWriteAction } from '../Commands/WriteActions';
-import { ElementIdentity } from '../Values/Elements';
+import { ElementIdentity, PropertyIdentity } from '../Values/Elements';
 import { ProgressText } from './ProcedureTexts';
 import { RefusalName } from './ReplyText';
 import { IsMixed, StateOf, STATES, type RequestState } from './RequestStates';
@@ -14,6 +14,13 @@ import { Join, Plural, Preview } from './Words';
 
 const MAY_BE_DONE = 'It may still have taken effect.';
 const MAY_BE_PENDING = 'It may come into force only with "Activate changes" or a restart.';
+
+/** What a device was found to hold after a write, and why that may be another value than was written. */
+export const HeldAfter = ({ readBack = [], outranked = {} }: CommandResultEntry): ReadValue[] =>
+    readBack.map(({ element, value }) => {
+        const commanding = outranked[PropertyIdentity(element)];
+        return { element, value: commanding ? `${value} (priority ${commanding} still commands it)` : value };
+    });
 
 /** What a device holds, of what a request has named. It needs no name where that was one value. */
 export function SaysText(values: readonly ReadValue[] = [], asked: readonly PropertyElement[] = []): string {
@@ -72,7 +79,7 @@ export interface Telling extends RequestState {
 export function TellingOf(entry: CommandResultEntry): Telling {
     const state = StateOf(entry);
     const { isDone } = state;
-    const says = SaysText(entry.readBack, entry.payload.properties);
+    const says = SaysText(HeldAfter(entry), entry.payload.properties);
     const why = Join([refusalOf(entry), entry.reason], ' ');
     if (isDone === undefined) return { ...state, sent: SentText(entry), news: says || why || ProgressText(entry) };
     const pending = mayBePending(entry) ? MAY_BE_PENDING : '';

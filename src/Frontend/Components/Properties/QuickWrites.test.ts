@@ -245,7 +245,8 @@ describe('the line under a write', () => {
         await pane.show(['binary-value', 1], values);
         expect(lines(pane)).toEqual(['Priority 8 still commands it.', accepted]);
         await vi.advanceTimersByTimeAsync(500);
-        await pane.show(['binary-value', 1], commandable);
+        // The device holds priority 6 itself, for its minimum on and off times.
+        await pane.show(['binary-value', 1], { ...commandable, 'priority-array': slots({ 6: any(9, 1) }) });
         expect(lines(pane)).toEqual([]);
     });
 

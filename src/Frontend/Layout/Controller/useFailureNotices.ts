@@ -1,3 +1,4 @@
+import { GetActionClassification } from '../../../Common/ActionClassification';
 import { ErrorOf, TextOf } from '../../../Common/Packet';
 import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import type { BACnetErrorNotice } from '../../../Common/Records/Replies';
@@ -77,14 +78,24 @@ const isFirstRead = (notice: FailureNotice): boolean =>
 const isUnasked = (notice: FailureNotice): boolean => isFirstRead(notice) || RequestOrigin(notice) === 'decode-follow-up';
 
 interface FailureSources {
+    /** What the property pane shows; empty while it is covered. */
+    shownKey: () => string;
     /** True: the monitor list can do without it. */
     takePollFailure(notice: BACnetErrorNotice): boolean;
     takeSilence: ReturnType<typeof useSilenceNotices>['TakeFailure'];
 }
 
 /** Files every failed request as a notification, unless the user has silenced its kind or the monitor list can do without it. */
-export function useFailureNotices({ takePollFailure, takeSilence }: FailureSources): void {
+export function useFailureNotices({ shownKey, takePollFailure, takeSilence }: FailureSources): void {
     let drawerOpenedForRun: string | undefined;
+
+    /** A read for the property pane, which nobody else waits for. Its user is elsewhere by now, where the drawer would be in his way. */
+    function isOfPageLeft(notice: FailureNotice): boolean {
+        const { action = '', parameters } = notice.requestData ?? {};
+        const isForPane = GetActionClassification(action).kind === 'confirmed-read' && !parameters?._meta?.requestId;
+        const key = RequestNetworkKey(notice);
+        return isForPane && ![key, DeviceNetworkKey(key)].includes(shownKey());
+    }
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ id, error }) => {
         const notice: FailureNotice = typeof error === 'string' ? {} : (error ?? {});
@@ -123,6 +134,7 @@ export function useFailureNotices({ takePollFailure, takeSilence }: FailureSourc
 
         // A scan's failures come for minutes: a drawer that each of them opened could not be closed.
         const run = RunOf(notice.requestData);
+        if (!run && isOfPageLeft(notice)) return;
         if (ApplicationSettings.settings.showNotificationWindowOnError === false || (run && run === drawerOpenedForRun)) return;
         drawerOpenedForRun = run ?? drawerOpenedForRun;
         // The drawer's filter "error" would hide a warning.

@@ -59,10 +59,12 @@ function answerClosing(): void {
 
 export interface MainDataOptions {
     selectedKey: MaybeRefOrGetter<string>;
+    /** What the property pane shows; empty while it is covered. */
+    shownKey: () => string;
 }
 
 /** The main window's data and all that feeds it, put together. It listens from now on, until the calling scope ends. */
-export function useMainData({ selectedKey }: MainDataOptions) {
+export function useMainData({ selectedKey, shownKey }: MainDataOptions) {
     const queue = new Queue();
     const { tool, discovery, SendDiscover, CancelActions, HandleDiscoverDevice } = useScan({
         properties,
@@ -97,7 +99,7 @@ export function useMainData({ selectedKey }: MainDataOptions) {
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_APP_CLOSING, answerClosing);
     useNotificationSources();
     const { TakeFailure: takeSilence, ForgetTree } = useSilenceNotices(tool.IsOfOneDevice);
-    useFailureNotices({ takePollFailure: monitorList.TakeFailure, takeSilence });
+    useFailureNotices({ shownKey, takePollFailure: monitorList.TakeFailure, takeSilence });
     useProcedureNotices();
     useDeviceHealthPolling(deviceTree);
     useConnectionState({

@@ -1,9 +1,11 @@
 import { CertifiedDevice, ProcedureSubject, StartOf, type RunningProcedure } from '../../../Common/ProcedureWords';
+import type { AnyProgressMessage } from '../../../Common/Records/Procedures';
 import { AwaitsCertificate, type ScCertificateProgressMessage } from '../../../Common/Records/ScCertificates';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { EventNames, MessageChannels } from '../../bridge';
 import { EscapeHtml } from '../../../Common/EscapeHtml';
 import { NewRequest, TakeProcedure } from '../../Common/Fates';
+import { StationOf } from '../../Common/Values/Elements';
 import { EndText } from '../../Common/Wording/ProcedureTexts';
 import { NameOfProcedure } from '../../Common/Wording/RequestStates';
 import { useDeviceSettingsStore } from '../../stores/DeviceSettings';
@@ -43,6 +45,19 @@ function tellEnd(name: string, message: RunningProcedure, more = ''): void {
     Toasts.Show({ key: requestId, request, isFailure: true });
 }
 
+/** A success makes good the earlier failures of the same on that device, or with that file of it. */
+function takeProgress(message: AnyProgressMessage): void {
+    const { mode, networkKey, deviceInstance, status, procedureId, filePath } = message;
+    // Several devices may have the same number.
+    const device = `${StationOf(networkKey)}/${deviceInstance}`;
+    const subject = `procedure:${mode}:${device}:${'fileInstance' in message ? message.fileInstance : ''}:`;
+    if (status === 'succeeded') {
+        for (const [name, { type }] of NotificationsInstance.list)
+            if (type === 'error' && name.startsWith(subject)) NotificationsInstance.remove(name);
+    }
+    tellEnd(subject + procedureId, message, `File: ${filePath}`);
+}
+
 function takeCertificateProgress(message: ScCertificateProgressMessage): void {
     const { requestId, networkKey, status } = message;
     const awaits = AwaitsCertificate(message);
@@ -63,8 +78,6 @@ function takeCertificateProgress(message: ScCertificateProgressMessage): void {
 
 /** All of these go on when their page is left: their end must not pass unseen, nor that one waits for its user. */
 export function useProcedureNotices(): void {
-    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, message =>
-        tellEnd(`procedure:${message.procedureId}`, message, `File: ${message.filePath}`),
-    );
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, takeProgress);
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SC_CERTIFICATE_PROGRESS, takeCertificateProgress);
 }

@@ -19,11 +19,12 @@ const ABORTED = Frames.Abort(1);
 const failedAt = (instance: number) =>
     Frames.Error('writePropertyMultiple', {
         error: { errorClass: 2, errorCode: 40 },
-        firstFailedWriteAttempt: { objectIdentifier: { type: 1, instance }, propertyIdentifier: 85 },
+        firstFailedWriteAttempt: { objectIdentifier: { type: 0, instance }, propertyIdentifier: 85 },
     });
 
+/** Of an Analog Input, which has no priorities. */
 const value = (objectInstance: number, propertyIdentifier = 85): PropertyElement => ({
-    ...{ objectType: 1, objectInstance, propertyIdentifier },
+    ...{ objectType: 0, objectInstance, propertyIdentifier },
     ...{ value: '1', usePriority: true, priority: 8 },
 });
 
@@ -39,7 +40,7 @@ afterEach(() => void vi.useRealTimers());
 
 function show(objectKey: string, ...properties: number[]): void {
     for (const property of properties)
-        propertyMap.Ensure(objectKey)[property] = { PropertyValue: PropertyValue('analog-output', 85, any(4, 1)) } as never;
+        propertyMap.Ensure(objectKey)[property] = { PropertyValue: PropertyValue('analog-input', 85, any(4, 1)) } as never;
 }
 
 function Start({ selected = '', covered = true } = {}) {
@@ -63,7 +64,7 @@ function Start({ selected = '', covered = true } = {}) {
         write: (properties: PropertyElement[], frame?: Uint8Array, networkKey = DEVICE) =>
             hear(WRITE, { networkKey, properties }, frame),
         /** To each read that is open, or to the first of its values alone. */
-        answer(frame = Frames.ReadPropertyAck(['analog-output', 1], 'present-value', 1), isFirstAlone = false): void {
+        answer(frame = Frames.ReadPropertyAck(['analog-input', 1], 'present-value', 1), isFirstAlone = false): void {
             for (const { action, parameters } of tasks().slice(answered)) {
                 answered++;
                 const properties = isFirstAlone ? parameters.properties?.slice(0, 1) : parameters.properties;
@@ -106,13 +107,22 @@ describe('what was written is read again', () => {
     });
 
     it('with what a write moves of the object, and by the device that the tree knows at the address', () => {
-        show(`${DEVICE}/1/1`, 85, 87, 110);
+        show(`${DEVICE}/0/1`, 85, 87, 110);
         const { write, answer, host, reads } = Start();
         write([value(1, 104), value(2)], ACK, '/IP/10.0.0.5:47808/0');
         vi.advanceTimersByTime(300);
         answer();
         expect(reads(), 'it has to show first that it answers several').toEqual(['2/85 1/85', '1/87 1/104']);
         expect(host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH)[0]!.parameters.networkKey).toBe(DEVICE);
+    });
+
+    it('with its Priority_Array, also where nobody has looked at the object yet', () => {
+        const { write, answer, reads } = Start();
+        const output = { ...value(1), objectType: 1 };
+        write([output, { ...output, propertyIdentifier: 104 }]);
+        vi.advanceTimersByTime(300);
+        answer();
+        expect(reads()).toEqual(['1/85 1/87', '1/104']);
     });
 
     it.each<[string, TaskAction, object]>([

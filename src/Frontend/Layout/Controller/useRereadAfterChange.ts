@@ -1,7 +1,9 @@
 import { onScopeDispose, ref, watch } from 'vue';
 import type { BACnetJSONPacket } from '../../../Common/Packet';
+import { ObjectTypeDefinesProperty } from '../../../Common/ObjectTypeProperties';
 import { IsFlagSet } from '../../../Common/taskParameters';
 import type { PropertyElement, TaskParameters } from '../../../Common/Tasks';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { propertyRecord } from '../../../Enumerations/Lookup';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { EventNames, MessageChannels, NetworkKeyDecoder } from '../../bridge';
@@ -24,7 +26,7 @@ const CHANGES = /:Send(WriteProperty|AddListElement|RemoveListElement|Acknowledg
 
 interface RereadOptions {
     selectedKey(): string;
-    /** While the commands window covers the pane, its object is read only for what the user has written there. */
+    /** While another page, such as the commands, covers the pane, its object is read only for what the user has written there. */
     isCovered(): boolean;
 }
 
@@ -35,6 +37,17 @@ function shownOf(objectKey: string): PropertyElement[] {
     return Object.entries(propertyMap.Peek(objectKey) ?? {})
         .filter(([name, node]) => /^\d+$/.test(name) && node?.PropertyValue)
         .map(([name]) => ({ objectType, objectInstance, propertyIdentifier: Number(name) }));
+}
+
+/** It alone tells whether a written Present_Value has taken effect. Of an object that nobody has looked at it isn't known yet. */
+function unreadPriorityArray(
+    deviceKey: string,
+    { objectType, objectInstance, propertyIdentifier }: PropertyElement,
+): PropertyElement[] {
+    const isWanted =
+        Number(propertyIdentifier) === PROPERTY.PRESENT_VALUE && ObjectTypeDefinesProperty(objectType, PROPERTY.PRIORITY_ARRAY);
+    const isRead = propertyMap.Peek(`${deviceKey}/${objectType}/${objectInstance}`)?.[PROPERTY.PRIORITY_ARRAY];
+    return isWanted && !isRead ? [{ objectType, objectInstance, propertyIdentifier: PROPERTY.PRIORITY_ARRAY }] : [];
 }
 
 /** What a change may have moved of an object besides what it has written: none of the lists. */
@@ -103,6 +116,11 @@ export function useRereadAfterChange({ selectedKey, isCovered }: RereadOptions):
         for (const { objectType, objectInstance, propertyIdentifier } of long)
             plan(networkKey, [{ objectType, objectInstance, propertyIdentifier }], FEW_LOOKS_MS);
         for (const element of written) if (!isSize(element)) plan(networkKey, [element], LOOKS_MS);
+        plan(
+            networkKey,
+            written.flatMap(element => unreadPriorityArray(networkKey, element)),
+            FEW_LOOKS_MS,
+        );
         const objects = [...written, ...long].map(({ objectType, objectInstance }) => `${objectType}/${objectInstance}`);
         for (const object of new Set(objects)) plan(networkKey, shownOf(`${networkKey}/${object}`).filter(IsOfState), LOOKS_MS);
         const station = StationOf(networkKey);

@@ -352,6 +352,29 @@ describe('what is told of the device beside a write', () => {
         expect(TellingOf(entry).news, 'nobody may take it for the other').toContain('Analog Output 2 = 7.0');
     });
 
+    const commanded = (...priorities: number[]) => {
+        const slots = Array.from({ length: 16 }, (_, at) => (priorities.includes(at + 1) ? any(4, 50) : any(0, null)));
+        return Frames.ReadPropertyAck(['analog-output', 1], 'priority-array', slots);
+    };
+
+    it.each<[string, PropertyElement, number[], string]>([
+        ['a higher priority', write(1, 16), [10, 16], '50.0 (priority 10 still commands it).'],
+        ['one, where none was named', { ...write(1), usePriority: false }, [8, 16], '50.0 (priority 8 still commands it).'],
+        ['its own or a lower one', write(1, 8), [8, 10], '50.0.'],
+        ["the device's minimum off time", write(1, 16), [6, 16], '50.0.'],
+        ['a higher one beside that', write(1, 16), [6, 10], '50.0 (priority 10 still commands it).'],
+    ])('names the priority that keeps it from taking effect, if any: %s', (_, value, priorities, told) => {
+        const sent = Sent(WRITE, [value]);
+        sent.reply(ACK, [value]);
+        const askedAt = new Date().toISOString();
+        sent.reply(commanded(...priorities), undefined, undefined, askedAt);
+        read(sent, 50);
+        expect(TellingOf(sent.entry).news).toBe(`The device says ${told}`);
+        expect(ShowCard(sent.entry).text()).toContain(`Present Value = ${told.slice(0, -1)}`);
+        sent.reply(commanded(), undefined, undefined, askedAt);
+        expect(TellingOf(sent.entry).news, 'released').toBe('The device says 50.0.');
+    });
+
     it.each([
         [[write(1), write(1)], ['1/1/85/-']],
         [

@@ -16,6 +16,7 @@ import {
     HearNothing,
     LoseRead,
     NewRequest,
+    TakePriorityArray,
     TakeProcedure,
     TakeRead,
     TakeReply,
@@ -173,12 +174,15 @@ export function useCommandResults() {
         const station = StationOf(networkKey);
         const ofStation = writes.filter(entry => !entry.isOfFormerNetwork && tracks.get(entry)!.station === station);
         if (ofStation.length === 0) return;
+        const askedAt = requestData?.timeStamp ?? '';
         for (const result of PropertyResultsOf(packet)) {
             const element = ElementOf(result);
+            const isPriorityArray = result.property === PROPERTY.PRIORITY_ARRAY && result.arrayIndex === undefined;
             for (const entry of ofStation) {
                 const { showing, moved } = tracks.get(entry)!;
                 if (showing.has(ElementIdentity(element)) && !moved.has(PropertyIdentity(element)))
-                    TakeRead(entry, ToReadValue(result), requestData?.timeStamp ?? '');
+                    TakeRead(entry, ToReadValue(result), askedAt);
+                if (isPriorityArray && result.value) TakePriorityArray(entry, element, result.value, askedAt);
             }
         }
     }

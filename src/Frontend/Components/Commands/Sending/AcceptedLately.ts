@@ -42,6 +42,11 @@ class AcceptedLately {
         return at >= 0 && at < values.length - 1;
     }
 
+    /** What is to stand there once all is carried out, as long as that may still go on. */
+    Latest(look: Task): Lines | undefined {
+        return this.courseOf(placeOf(look)).at(-1);
+    }
+
     /** On the next network others have the addresses. */
     Clear(): void {
         this.turns.clear();

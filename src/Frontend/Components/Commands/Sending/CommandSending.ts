@@ -34,7 +34,7 @@ import {
     SIZE_UNKNOWN,
     STAYS_EMPTY,
 } from './EnlargeArray';
-import { HELD_FIELDS, HeldLines, IsSameValue, ValueLines, type Lines } from './HeldValue';
+import { HELD_FIELDS, HeldLines, IsSameValue, ValueLines, Without, type Lines } from './HeldValue';
 import { HeldReadFor, IsSamePlace, NETWORK_LEFT, ObjectionTo, type Replacement } from './ReplaceHeld';
 import { SEND_LOCK_MS } from './useSendLock';
 
@@ -100,8 +100,11 @@ const isSeen = (reply: ReplyDetail | undefined) => !!reply && Date.now() - Date.
 const changesDates = ({ action, parameters }: Task) =>
     /:Send(Add|Remove)ListElement$/.test(action) && Number(parameters.propertyIdentifier) === PROPERTY.DATE_LIST;
 
-/** What a device will hold after a change of which only a part was sent: no value is the same. */
-const NOT_KNOWN: Lines = ['?'];
+/** What a Calendar will hold once it has carried that out. What it holds already isn't added again. */
+function datesAfter({ action, parameters }: Task, before: Lines): Lines {
+    const named = ValueLines('SendWriteDateList', { entries: parameters.elements });
+    return action === 'bacnetClient:SendAddListElement' ? [...before, ...Without(named, before)] : Without(before, named);
+}
 
 /** From one look at a device that may still be about to change to the next. */
 const NEXT_LOOK_MS = 1000;
@@ -316,12 +319,16 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
     /** A Calendar's dates are also written as a whole, which must neither overtake one of these nor start from what was before it. */
     function changeDates(commandName: string, task: Task, sent: Sent): void {
         const { parameters } = task;
-        Accepted.InTurn(HeldReadFor(parameters), async () => {
+        const look = HeldReadFor(parameters);
+        Accepted.InTurn(look, async () => {
             if (!wantedCard(sent)) return void end(commandName, task, sent, STOPPED);
-            const before = HeldLines('SendWriteDateList', ShownValue({ payload: parameters, formParameters: sent.form }));
+            const shown = HeldLines('SendWriteDateList', ShownValue({ payload: parameters, formParameters: sent.form }));
+            const before = Accepted.Latest(look) ?? shown;
             DispatchTaskToBroker(commandName, task, sent);
             const { reply } = await answerTo(tracker.FindEntry(sent.requestId));
-            return reply && !reply.explanation ? [...(before ? [before] : []), NOT_KNOWN] : undefined;
+            if (!before || !reply || reply.explanation) return undefined;
+            // Of a list that was written before, the device may have made another one.
+            return [shown ?? before, before, datesAfter(task, before)];
         });
     }
 
