@@ -1,8 +1,9 @@
 // Builds what the program runs from: the host processes, the scripts that run before a page's own, the pages.
 import { createHash } from 'node:crypto';
-import { cpSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { copyFolder } from './copy.mjs';
 import { installPackages, root } from './setup.mjs';
 
 const dist = join(root, 'dist');
@@ -142,9 +143,11 @@ export async function buildAll() {
             },
         }),
     ]);
-    cpSync(join(source, 'Frontend', 'changelog'), join(dist, 'pages', 'Frontend', 'changelog'), { recursive: true });
+    copyFolder(join(source, 'Frontend', 'changelog'), join(dist, 'pages', 'Frontend', 'changelog'));
+    const licences = join(dist, 'licences');
+    mkdirSync(licences);
     for (const name of licensed) {
-        cpSync(join(root, 'node_modules', name, 'LICENSE'), join(dist, 'licences', `${name.slice(1).replace('/', '-')}.txt`));
+        copyFileSync(join(root, 'node_modules', name, 'LICENSE'), join(licences, `${name.slice(1).replace('/', '-')}.txt`));
     }
     writeFileSync(join(dist, '.built'), digestSettings());
     process.stdout.write(`Built in ${((Date.now() - started) / 1000).toFixed(1)} s.\n`);
