@@ -4,7 +4,7 @@ import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync,
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { copyFolder } from './copy.mjs';
-import { installPackages, root } from './setup.mjs';
+import { claimFolder, installPackages, root } from './setup.mjs';
 
 const dist = join(root, 'dist');
 const source = join(root, 'src');
@@ -42,22 +42,27 @@ function newest(path) {
     return files.reduce((latest, name) => Math.max(latest, newest(join(path, name))), stat.mtimeMs);
 }
 
-/** The settings that go into the build from the environment, but for its date. They can hold secrets, so only their digest is kept. */
-function digestSettings() {
+/**
+ * The settings that go into the build from the environment, but for its date, and the lock file, which names the version: the
+ * files of another one can be older than the build. Settings can hold secrets, so only their digest is kept.
+ */
+export function digestSettings() {
     const settings = Object.entries(process.env).filter(([name]) => name.startsWith('VITE_') && name !== buildDate);
-    return createHash('sha256').update(JSON.stringify(settings.sort())).digest('hex');
+    const digest = createHash('sha256').update(JSON.stringify(settings.sort()));
+    return digest.update(readFileSync(join(root, 'package-lock.json'))).digest('hex');
 }
 
 export function isStale() {
     const stamp = join(dist, '.built');
     if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== digestSettings()) return true;
     const built = statSync(stamp).mtimeMs;
-    const settings = readdirSync(root).filter(name => name.startsWith('.env') || name === 'package-lock.json');
+    const settings = readdirSync(root).filter(name => name.startsWith('.env'));
     const sources = ['src', 'reference', 'scripts', 'EULA.md'].map(name => join(root, name));
     return [...sources, ...settings.map(name => join(root, name))].some(path => newest(path) > built);
 }
 
 export async function buildHost(entries, outDir) {
+    claimFolder(outDir);
     const { build } = await import('vite');
     await build({
         configFile: false,
@@ -119,6 +124,7 @@ export async function buildAll() {
     const { build, loadEnv } = await import('vite');
     process.env[buildDate] = loadEnv('production', root, buildDate)[buildDate] || new Date().toISOString().slice(0, 10);
     const vue = (await import('@vitejs/plugin-vue')).default;
+    claimFolder(dist);
     rmSync(dist, { recursive: true, force: true });
     const fromSource = table => Object.entries(table).map(([name, file]) => [name, join(source, file)]);
     await Promise.all([
