@@ -27,6 +27,17 @@ export default tseslint.config(
         },
     },
     { files: ['**/*.test.ts', 'test/**/*.ts', 'bench/**/*.ts'], rules: { 'no-console': 'off' } },
+    {
+        rules: {
+            'no-restricted-syntax': [
+                'error',
+                {
+                    selector: 'ImportSpecifier[imported.name=cpSync]',
+                    message: 'It can end the process on Windows: use copyFileSync, or copyFolder of scripts/copy.mjs.',
+                },
+            ],
+        },
+    },
     // Texts of devices are never markup.
     { rules: { 'vue/no-v-html': 'error' } },
     { files: ['src/PageCommon/Kit/KitProse.vue'], rules: { 'vue/no-v-html': 'off' } },

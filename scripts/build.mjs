@@ -1,9 +1,10 @@
 // Builds what the program runs from: the host processes, the scripts that run before a page's own, the pages.
 import { createHash } from 'node:crypto';
-import { cpSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { installPackages, root } from './setup.mjs';
+import { copyFolder } from './copy.mjs';
+import { claimFolder, installPackages, root } from './setup.mjs';
 
 const dist = join(root, 'dist');
 const source = join(root, 'src');
@@ -41,22 +42,27 @@ function newest(path) {
     return files.reduce((latest, name) => Math.max(latest, newest(join(path, name))), stat.mtimeMs);
 }
 
-/** The settings that go into the build from the environment, but for its date. They can hold secrets, so only their digest is kept. */
-function digestSettings() {
+/**
+ * The settings that go into the build from the environment, but for its date, and the lock file, which names the version: the
+ * files of another one can be older than the build. Settings can hold secrets, so only their digest is kept.
+ */
+export function digestSettings() {
     const settings = Object.entries(process.env).filter(([name]) => name.startsWith('VITE_') && name !== buildDate);
-    return createHash('sha256').update(JSON.stringify(settings.sort())).digest('hex');
+    const digest = createHash('sha256').update(JSON.stringify(settings.sort()));
+    return digest.update(readFileSync(join(root, 'package-lock.json'))).digest('hex');
 }
 
 export function isStale() {
     const stamp = join(dist, '.built');
     if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== digestSettings()) return true;
     const built = statSync(stamp).mtimeMs;
-    const settings = readdirSync(root).filter(name => name.startsWith('.env') || name === 'package-lock.json');
+    const settings = readdirSync(root).filter(name => name.startsWith('.env'));
     const sources = ['src', 'reference', 'scripts', 'EULA.md'].map(name => join(root, name));
     return [...sources, ...settings.map(name => join(root, name))].some(path => newest(path) > built);
 }
 
 export async function buildHost(entries, outDir) {
+    claimFolder(outDir);
     const { build } = await import('vite');
     await build({
         configFile: false,
@@ -118,6 +124,7 @@ export async function buildAll() {
     const { build, loadEnv } = await import('vite');
     process.env[buildDate] = loadEnv('production', root, buildDate)[buildDate] || new Date().toISOString().slice(0, 10);
     const vue = (await import('@vitejs/plugin-vue')).default;
+    claimFolder(dist);
     rmSync(dist, { recursive: true, force: true });
     const fromSource = table => Object.entries(table).map(([name, file]) => [name, join(source, file)]);
     await Promise.all([
@@ -142,9 +149,11 @@ export async function buildAll() {
             },
         }),
     ]);
-    cpSync(join(source, 'Frontend', 'changelog'), join(dist, 'pages', 'Frontend', 'changelog'), { recursive: true });
+    copyFolder(join(source, 'Frontend', 'changelog'), join(dist, 'pages', 'Frontend', 'changelog'));
+    const licences = join(dist, 'licences');
+    mkdirSync(licences);
     for (const name of licensed) {
-        cpSync(join(root, 'node_modules', name, 'LICENSE'), join(dist, 'licences', `${name.slice(1).replace('/', '-')}.txt`));
+        copyFileSync(join(root, 'node_modules', name, 'LICENSE'), join(licences, `${name.slice(1).replace('/', '-')}.txt`));
     }
     writeFileSync(join(dist, '.built'), digestSettings());
     process.stdout.write(`Built in ${((Date.now() - started) / 1000).toFixed(1)} s.\n`);

@@ -1,13 +1,24 @@
 // What every command does first, with plain Node: packages, a browser, the system's tools.
 import { spawnSync } from 'node:child_process';
-import { accessSync, constants, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
 const [major, minor] = process.versions.node.split('.').map(Number);
 if (major < 20 || (major === 20 && minor < 19)) fail(`Node.js 20.19 or newer is needed; this is ${process.versions.node}.`);
 
 export const root = join(import.meta.dirname, '..');
+if (/[#?]/.test(root)) fail(`The program can't be built in ${root}: no folder of its path may have a "#" or "?" in its name.`);
 const isLinux = process.platform === 'linux';
+
+// The terminal of a VS Code that is a snap leads programs to the snap's own libraries, which end the browser. VS Code keeps
+// what each of these variables held before in another one, which is empty where there was none.
+const kept = '_VSCODE_SNAP_ORIG';
+for (const [name, value] of Object.entries(process.env)) {
+    if (!name.endsWith(kept)) continue;
+    const changed = name.slice(0, -kept.length);
+    if (value) process.env[changed] = value;
+    else delete process.env[changed];
+}
 
 export function onPath(name) {
     for (const folder of (process.env.PATH ?? '').split(delimiter)) {
@@ -34,17 +45,36 @@ export function fail(sentence) {
     process.exit(1);
 }
 
+/** Makes a folder whose content is to be replaced. Ends this process, with nothing changed, where that is another user's. */
+export function claimFolder(folder) {
+    try {
+        mkdirSync(folder, { recursive: true });
+        accessSync(folder, constants.W_OK);
+        for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
+            if (entry.isDirectory()) accessSync(join(entry.parentPath, entry.name), constants.W_OK);
+        }
+    } catch (error) {
+        if (error.code !== 'EACCES') throw error;
+        const giveBack = `sudo chown -R ${process.getuid()} '${root.replaceAll("'", String.raw`'\''`)}'`;
+        fail(`Files in ${folder} belong to another user, as after "sudo npm start"; this gives them back to you: ${giveBack}`);
+    }
+}
+
 /** Of the text of a lock file. Before them stands the program's own version: a new one alone needs no installation, and so no network. */
 const packagesIn = lock => lock.slice(lock.indexOf('"node_modules/'));
 
 /** Installs the packages of the lock file when they are missing or another lock's. */
 export function installPackages() {
     const lock = readFileSync(join(root, 'package-lock.json'), 'utf8');
-    const stamp = join(root, 'node_modules', '.installed-lock');
-    if (existsSync(stamp) && packagesIn(readFileSync(stamp, 'utf8')) === packagesIn(lock)) return;
+    const modules = join(root, 'node_modules');
+    const stamp = join(modules, '.installed-lock');
+    // Older versions took an installation without the build tool for a whole one.
+    const hasBuildTool = existsSync(join(modules, 'vite'));
+    if (hasBuildTool && existsSync(stamp) && packagesIn(readFileSync(stamp, 'utf8')) === packagesIn(lock)) return;
+    claimFolder(modules);
     process.stdout.write('Installing the packages of package-lock.json ...\n');
-    // On Windows npm is a script, which only a shell can start.
-    run('npm ci --no-fund --no-audit --loglevel=error', [], { shell: true });
+    // The user's settings may leave out what only a build needs. On Windows npm is a script, which only a shell can start.
+    run('npm ci --include=dev --include=optional --no-fund --no-audit --loglevel=error', [], { shell: true });
     writeFileSync(stamp, lock);
 }
 
@@ -58,9 +88,9 @@ const browserNames = [
 ];
 const hasBrowser = () => process.env.SHELL_BROWSER !== undefined || browserNames.some(onPath);
 
-/** The system's tools: how each is recognised and which Debian package brings it. */
+/** The system's tools: how each is recognised and which package of Debian brings it, or of Ubuntu where that has another. */
 const startTools = [
-    { has: hasBrowser, package: 'chromium', name: 'Chrome, Edge or Chromium' },
+    { has: hasBrowser, package: 'chromium', onUbuntu: 'chromium-browser', name: 'Chrome, Edge or Chromium' },
     { has: () => onPath('ip') ?? existsSync('/sbin/ip'), package: 'iproute2', name: 'the ip command' },
 ];
 const testTools = [
@@ -75,23 +105,35 @@ const testTools = [
 /** Whether the windows have nowhere to go. */
 export const needsDisplay = () => isLinux && ['DISPLAY', 'WAYLAND_DISPLAY', 'SHELL_HEADLESS'].every(name => !process.env[name]);
 
+const canInstall = name => spawnSync('apt-get', ['install', '--simulate', name], { stdio: 'ignore' }).status === 0;
+const packageOf = tool =>
+    tool.onUbuntu && !canInstall(tool.package) && canInstall(tool.onUbuntu) ? tool.onUbuntu : tool.package;
+
+/** For whoever has to install them. */
+function adviseOn(missing) {
+    if (!onPath('apt-get')) return 'Install what is missing with the package manager of this system.';
+    const command = `sudo apt-get update && sudo apt-get install ${missing.map(tool => tool.package).join(' ')}`;
+    const choice = 'On Ubuntu take chromium-browser in place of chromium; Google Chrome will do, too. ';
+    return `${hasBrowser() ? '' : choice}Install what is missing: ${command}`;
+}
+
 export function installTools({ forTests = false } = {}) {
     if (!isLinux) return; // on Windows Edge is part of the system, and the shell says what is missing
     const wanted = [...startTools, ...(forTests ? testTools : needsDisplay() ? testTools.slice(0, 1) : [])];
     const missing = wanted.filter(tool => !tool.has());
     if (missing.length === 0) return;
-    const names = missing.map(tool => tool.name).join(', ');
-    const packages = missing.map(tool => tool.package);
+    const sentence = `Missing on this machine: ${missing.map(tool => tool.name).join(', ')}.`;
     if (!onPath('apt-get') || process.getuid?.() !== 0) {
-        const how = onPath('apt-get') ? `sudo apt-get install ${packages.join(' ')}` : 'with the package manager of this system';
-        const sentence = `Missing on this machine: ${names}. Install what is missing: ${how}.`;
-        if (forTests || !hasBrowser()) fail(sentence);
-        process.stderr.write(`${sentence}\n`);
+        const advice = `${sentence} ${adviseOn(missing)}`;
+        if (forTests || !hasBrowser()) fail(advice);
+        process.stderr.write(`${advice}\n`);
         return;
     }
-    process.stdout.write(`Installing what is missing on this machine: ${packages.join(', ')} ...\n`);
+    process.stdout.write(`${sentence} Installing what is missing ...\n`);
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
     const quiet = { env, stdio: ['ignore', 'ignore', 'inherit'] };
     run('apt-get', ['update', '-qq'], quiet);
+    // Only now: a new machine knows no packages yet.
+    const packages = missing.map(packageOf);
     run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], quiet);
 }

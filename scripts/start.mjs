@@ -1,13 +1,26 @@
 // npm start: sets up what is missing, builds what is stale and runs the program.
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
+import { inspect } from 'node:util';
 import { fail, installPackages, installTools, needsDisplay, onPath, root } from './setup.mjs';
 import { startDisplay } from './display.mjs';
+
+const isWindows = process.platform === 'win32';
+
+/** Windows can refuse to load modules that nobody has signed, and the build tool has some. */
+function nameBlocker(error) {
+    const text = inspect(error, { depth: null });
+    if (!isWindows || !text.includes('.node')) throw error;
+    fail(
+        `${text}\n\nThe build tool could not be loaded. Where Smart App Control is on, it blocks the tool, which nobody has signed: ` +
+            'turn it off in Windows Security, under "App & browser control".',
+    );
+}
 
 installPackages();
 installTools();
 const { buildAll, isStale } = await import('./build.mjs');
-if (isStale()) await buildAll();
+if (isStale()) await buildAll().catch(nameBlocker);
 
 const env = { ...process.env };
 let display;
@@ -25,7 +38,6 @@ const program = spawn(process.execPath, ['--enable-source-maps', join(root, 'dis
 });
 // The program closes by its own shutdown; this process only waits for it. A terminal's Ctrl+C reaches both, and on Windows so
 // does the close of its window: a signal from here would end the program there in the middle of its work.
-const isWindows = process.platform === 'win32';
 for (const signal of isWindows ? ['SIGINT', 'SIGHUP', 'SIGBREAK'] : ['SIGINT']) process.on(signal, () => undefined);
 if (!isWindows) for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal));
 if (process.env.npm_lifecycle_event && !isWindows) {

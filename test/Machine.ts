@@ -33,6 +33,7 @@ const probes = {
     'links to files': () => process.platform !== 'win32', // it asks for a right that few have
     'rights of files by mode': () => process.platform !== 'win32',
     'folders of the XDG standard': () => isLinux,
+    'packages by apt': () => isLinux,
     'disk that is full (/dev/full)': () => existsSync('/dev/full'),
     'display of its own (Xvfb)': () => isLinux,
     'serial port that a program can play': () => isLinux,

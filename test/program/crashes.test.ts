@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
+import { copyFolder } from '../../scripts/copy.mjs';
 import { BrokerNames } from '../../src/Common/BrokerNames';
 import { PageServiceChannel } from '../../src/PageServices/Contracts';
 import { canIsolate, StartProgram, until, type Driver } from '.';
@@ -62,7 +63,7 @@ function moveToSmallDisk(folder: string): void {
     mkdirSync(folder);
     execFileSync('mount', ['-t', 'tmpfs', '-o', `size=${DISK_BYTES},mode=777`, 'documents', folder]);
     onTestFinished(() => void execFileSync('umount', ['--lazy', folder]));
-    cpSync(former, folder, { recursive: true });
+    copyFolder(former, folder);
     rmSync(former, { recursive: true });
 }
 

@@ -1,7 +1,8 @@
-import { cpSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
+import { copyFolder } from '../../scripts/copy.mjs';
 import { BuildReference } from '../../scripts/reference/Build';
 import type { HelpSearchIndex, ReferenceManifest, ReferenceSearchIndex } from '../../src/PageCommon/BACnetReference/Records';
 import { ResolvePropertyHelp } from '../../src/PageCommon/BACnetReference/ResolveHelp';
@@ -88,7 +89,7 @@ it('defines a datatype by its members, each below the one that holds it', () => 
 it('finds what is missing or wrong in the prose', () => {
     const copy = mkdtempSync(join(tmpdir(), 'brindor-prose-'));
     onTestFinished(() => rmSync(copy, { recursive: true }));
-    cpSync(prose, copy, { recursive: true });
+    copyFolder(prose, copy);
     rmSync(join(copy, 'profiles', 'b-aws.md'));
     writeFileSync(
         join(copy, 'concepts', 'trending.md'),

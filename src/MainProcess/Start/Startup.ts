@@ -27,6 +27,7 @@ const LOAD_FAILURE_CAUSES = `Possible causes:
 - A previous app/dev process is still running
 - Frontend dev server did not start on the expected port
 - Local environment startup failure
+- A company's policy "URLBlocklist": the browser lists it at chrome://policy, and the administrator can allow qrv-bacnet-brindor.invalid
 
 The application will now close.`;
 

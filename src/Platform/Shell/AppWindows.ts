@@ -52,6 +52,11 @@ async function openFrom({ target, session }: Opener, { width, height, x, y }: Fi
     await session.send('Runtime.evaluate', { expression, contextId: executionContextId, userGesture: true });
 }
 
+/** Each of them keeps the program from its windows, and no browser says so. */
+const POLICIES =
+    'A company\'s policies can forbid it: "RemoteDebuggingAllowed" off, "DeveloperToolsAvailability" 2 or "BrowserSignin" 2. ' +
+    'The browser lists them at chrome://policy.';
+
 interface NextWindow {
     target: Promise<string>;
     caught: CaughtWindow;
@@ -150,7 +155,7 @@ export class AppWindows {
         const tried = failures.join(', ');
         throw new ShellError(
             'browser-failed',
-            `No browser that lets the program control its windows could be started. Tried: ${tried}`,
+            `No browser that lets the program control its windows could be started. Tried: ${tried}. ${POLICIES}`,
         );
     }
 
