@@ -143,7 +143,7 @@ const ask = (networkKey: string) =>
 /** Of the scan, of the background reads and of what the user has read himself. */
 const advice = () => [...NotificationsInstance.list.values()].map(notice => `${notice.advice} ${notice.fullDescription}`);
 
-test('where an I-Am arrives and no answer does, every notice says that the device is switched on, until it no longer announces itself', async () => {
+test('where an I-Am arrives and no answer does, every notice says that the device was switched on then, until it no longer announces itself', async () => {
     const { client, scan, silence } = await start();
     const { traits } = client.site.device(1001);
     const told = async () => {
@@ -152,22 +152,28 @@ test('where an I-Am arrives and no answer does, every notice says that the devic
         ask(client.keyOf(1001));
         await client.run(70_000);
         expect(advice()).toHaveLength(3);
-        return [/witched on, since .* \(NAT\)/, SWITCHED_ON].map(text => advice().filter(each => each.match(text)).length);
+        return [/witched on when .* power has failed since, .* \(NAT\)/, SWITCHED_ON].map(
+            text => advice().filter(each => each.match(text)).length,
+        );
     };
     traits.before = ({ service }) => {
         if (service !== 'whoIs') throw Breakdown.silence();
     };
+    await client.run(70_000);
     expect(await told()).toEqual([3, 0]);
     silence(1001);
     expect(await told()).toEqual([0, 2]);
-    // Well again, and then without power: its last I-Am is older than its last answer.
+    // Well again, and then without power right after an I-Am.
     traits.before = undefined;
     silence();
     await scan();
-    silence(1001);
     NotificationsInstance.clear();
-    await client.run(70_000);
-    expect(advice()).toEqual([expect.stringContaining(SWITCHED_ON)]);
+    traits.before = ({ service }) => {
+        traits.silent = service !== 'whoIs';
+        if (traits.silent) throw Breakdown.silence();
+    };
+    await scan();
+    expect(notices().map(notice => notice.advice)).toEqual([expect.stringContaining(SWITCHED_ON)]);
 });
 
 test('answers that come after the timeout are told of as such, to whoever waits for one too', async () => {
