@@ -167,6 +167,8 @@ test('where an I-Am arrives and no answer does, every notice says that the devic
     traits.before = undefined;
     silence();
     await scan();
+    const again = notices().find(({ heading }) => heading.includes('answers again'));
+    expect(`${again?.advice} ${again?.fullDescription}`).toMatch(/^undefined.*timed out(?!.*switched on)/i);
     NotificationsInstance.clear();
     traits.before = ({ service }) => {
         traits.silent = service !== 'whoIs';

@@ -115,11 +115,11 @@ export function ExplainFailure(notice: FailureNotice): string {
     return FormatRequestPropertyField(items.find(([label]) => label === MEANING || label === WHY)?.[1]);
 }
 
-/** Gives the notice of a timeout other advice, in its details too. */
-export const ReplaceAdvice = (record: NotificationRecord, advice: string): NotificationRecord => ({
+/** Gives the notice of a timeout other advice, or none, in its details too. */
+export const ReplaceAdvice = (record: NotificationRecord, advice?: string): NotificationRecord => ({
     ...record,
     advice,
-    fullDescription: record.fullDescription?.replace(ADVICE_IN_DETAILS, () => EscapeHtml(advice.replace(NO_ANSWER, ''))),
+    fullDescription: record.fullDescription?.replace(ADVICE_IN_DETAILS, () => EscapeHtml(advice?.replace(NO_ANSWER, '') ?? '')),
 });
 
 /** The same while its device is silent. One that has a reason to tell stays as it is. */

@@ -138,9 +138,8 @@ export function NoteDeviceAnswered(answered: RequestData, packet: BACnetJSONPack
         if (isAnother) tellOfAnother(deviceKey, record);
         else
             push(name, Wording.AnswersAgainHeading(labelOf(deviceKey), name, record.count), {
-                ...record,
+                ...ReplaceAdvice(record),
                 type: 'info',
-                advice: undefined,
             });
     }
     if (!isAnother) tellOfLate(answered, packet);
