@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { BrokerNames } from '../../src/Common/BrokerNames';
 import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
-import { SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
+import { SendBACnetAction, SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
 import { EventNames } from '../../src/Frontend/bridge';
 import { emitter } from '../../src/Frontend/Common/EventBus';
 import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
@@ -196,6 +196,17 @@ test('answers that come after the timeout are told of as such, to whoever waits 
     traits.silent = true;
     await client.run(70_000);
     expect(notices().map(notice => notice.advice)).toContainEqual(expect.stringContaining(SWITCHED_ON));
+
+    Object.assign(traits, { silent: false, delayMs: 3900 });
+    client.site.device(1001).add(Analog('analog-value 1', 'Setpoint', 21, 'degrees-celsius'));
+    const properties = [{ objectType: 2, objectInstance: 1, propertyIdentifier: 85, dataType: 4, value: 22 }];
+    SendBACnetAction(
+        BrokerNames.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY,
+        { networkKey: client.keyOf(1001), properties },
+        'write',
+    );
+    await client.run(10_000);
+    expect(advice().join()).toContain('The device has accepted it, but after the timeout');
 });
 
 test('a renewal that is refused all night is counted in one notice, and opens no drawer over the work', async () => {
