@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { BrokerNames } from '../../src/Common/BrokerNames';
 import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
-import { SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
+import { SendBACnetAction, SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
 import { EventNames } from '../../src/Frontend/bridge';
 import { emitter } from '../../src/Frontend/Common/EventBus';
 import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
@@ -143,7 +143,7 @@ const ask = (networkKey: string) =>
 /** Of the scan, of the background reads and of what the user has read himself. */
 const advice = () => [...NotificationsInstance.list.values()].map(notice => `${notice.advice} ${notice.fullDescription}`);
 
-test('where an I-Am arrives and no answer does, every notice says that the device is switched on, until it no longer announces itself', async () => {
+test('where an I-Am arrives and no answer does, every notice says that the device was switched on then, until it no longer announces itself', async () => {
     const { client, scan, silence } = await start();
     const { traits } = client.site.device(1001);
     const told = async () => {
@@ -152,22 +152,30 @@ test('where an I-Am arrives and no answer does, every notice says that the devic
         ask(client.keyOf(1001));
         await client.run(70_000);
         expect(advice()).toHaveLength(3);
-        return [/witched on, since .* \(NAT\)/, SWITCHED_ON].map(text => advice().filter(each => each.match(text)).length);
+        return [/witched on when .* power has failed since, .* \(NAT\)/, SWITCHED_ON].map(
+            text => advice().filter(each => each.match(text)).length,
+        );
     };
     traits.before = ({ service }) => {
         if (service !== 'whoIs') throw Breakdown.silence();
     };
+    await client.run(70_000);
     expect(await told()).toEqual([3, 0]);
     silence(1001);
     expect(await told()).toEqual([0, 2]);
-    // Well again, and then without power: its last I-Am is older than its last answer.
+    // Well again, and then without power right after an I-Am.
     traits.before = undefined;
     silence();
     await scan();
-    silence(1001);
+    const again = notices().find(({ heading }) => heading.includes('answers again'));
+    expect(`${again?.advice} ${again?.fullDescription}`).toMatch(/^undefined.*timed out(?!.*switched on)/i);
     NotificationsInstance.clear();
-    await client.run(70_000);
-    expect(advice()).toEqual([expect.stringContaining(SWITCHED_ON)]);
+    traits.before = ({ service }) => {
+        traits.silent = service !== 'whoIs';
+        if (traits.silent) throw Breakdown.silence();
+    };
+    await scan();
+    expect(notices().map(notice => notice.advice)).toEqual([expect.stringContaining(SWITCHED_ON)]);
 });
 
 test('answers that come after the timeout are told of as such, to whoever waits for one too', async () => {
@@ -188,6 +196,17 @@ test('answers that come after the timeout are told of as such, to whoever waits 
     traits.silent = true;
     await client.run(70_000);
     expect(notices().map(notice => notice.advice)).toContainEqual(expect.stringContaining(SWITCHED_ON));
+
+    Object.assign(traits, { silent: false, delayMs: 3900 });
+    client.site.device(1001).add(Analog('analog-value 1', 'Setpoint', 21, 'degrees-celsius'));
+    const properties = [{ objectType: 2, objectInstance: 1, propertyIdentifier: 85, dataType: 4, value: 22 }];
+    SendBACnetAction(
+        BrokerNames.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY,
+        { networkKey: client.keyOf(1001), properties },
+        'write',
+    );
+    await client.run(10_000);
+    expect(advice().join()).toContain('The device has accepted it, but after the timeout');
 });
 
 test('a renewal that is refused all night is counted in one notice, and opens no drawer over the work', async () => {

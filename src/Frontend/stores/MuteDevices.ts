@@ -3,8 +3,8 @@ import { deviceTree } from './DeviceTreeDatabase';
 import { IsHeard } from './FromBefore';
 
 /**
- * A device is mute when it announces itself and answers nothing: it is switched on, and what it is asked, or its answers, get lost on the
- * way. One that was well until it announced itself may have lost its power since, unless it was asked at once.
+ * A device is mute when it announces itself and answers nothing: it has power, and what it is asked, or its answers, get lost on the way.
+ * One that has answered before is so only if it announces itself after its silence has begun: else it may have lost its power, or be late.
  */
 
 export function NoteAnnounced(deviceKey: string): void {
@@ -17,10 +17,9 @@ export function NoteAnswered(deviceKey: string): void {
     if (device) device.answers = true;
 }
 
-/** `isAtOnce`: it was asked because it had just announced itself. */
-export function NoteUnanswered(deviceKey: string, isAtOnce: boolean): void {
+export function NoteUnanswered(deviceKey: string): void {
     const device = deviceTree.GetDevice(deviceKey);
-    if (device?.answers) device.answers = isAtOnce ? false : undefined;
+    if (device?.answers) device.answers = undefined;
 }
 
 /** A search for it has brought no I-Am. */

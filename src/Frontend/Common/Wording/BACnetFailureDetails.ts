@@ -22,10 +22,10 @@ const TIMEOUT_ADVICE =
 const AT_OTHER_HUB =
     ' If the site has a second hub, the device may be at that one, as with a wrong hub address: connect there, and put the address right.';
 const NO_ANSWER = 'No answer came. ';
-/** Of two that are both switched on, and don't reach each other. */
+/** What ails a device that was heard, and answers nothing. That it was heard says nothing of its power since. */
 export const LOST_ON_THE_WAY =
-    'Check the IP address, subnet mask and gateway, there and on this computer, and any firewall or address translation (NAT) on the way.';
-export const MUTE_ADVICE = `The device is switched on, since its I-Am has arrived. ${LOST_ON_THE_WAY} One that has just started may need a minute. Before you repeat a write or a command, check whether it took effect.`;
+    'Unless the power has failed since, check the IP address, subnet mask and gateway, there and on this computer, and any firewall or address translation (NAT) on the way.';
+export const MUTE_ADVICE = `The device was switched on when its I-Am arrived. ${LOST_ON_THE_WAY} One that has just started may need a minute. Before you repeat a write or a command, check whether it took effect.`;
 const MEANING = 'What this means';
 const WHY = 'Why';
 const AGE = 'Age at expiry';
@@ -115,11 +115,11 @@ export function ExplainFailure(notice: FailureNotice): string {
     return FormatRequestPropertyField(items.find(([label]) => label === MEANING || label === WHY)?.[1]);
 }
 
-/** Gives the notice of a timeout other advice, in its details too. */
-export const ReplaceAdvice = (record: NotificationRecord, advice: string): NotificationRecord => ({
+/** Gives the notice of a timeout other advice, or none, in its details too. */
+export const ReplaceAdvice = (record: NotificationRecord, advice?: string): NotificationRecord => ({
     ...record,
     advice,
-    fullDescription: record.fullDescription?.replace(ADVICE_IN_DETAILS, () => EscapeHtml(advice.replace(NO_ANSWER, ''))),
+    fullDescription: record.fullDescription?.replace(ADVICE_IN_DETAILS, () => EscapeHtml(advice?.replace(NO_ANSWER, '') ?? '')),
 });
 
 /** The same while its device is silent. One that has a reason to tell stays as it is. */

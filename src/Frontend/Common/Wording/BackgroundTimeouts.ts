@@ -75,9 +75,9 @@ export function AnswersAgainHeading(deviceLabel: string, name: string, count?: n
     return `${deviceLabel} answers again${count ? `, after ${timedOut(count)} timed out` : ''}`;
 }
 
-/** The commands window gives its requests a timeout of their own. */
-export const LateAdvice = ({ _meta }: Partial<TaskParameters> = {}): string =>
-    `An answer came, but after the timeout. Set a longer ${_meta?.timeoutMs ? 'Timeout (ms) on the page of the request' : 'APDU Timeout (Settings, General)'}.`;
+/** The commands window gives its requests a timeout of their own. A change that was accepted needs no second try. */
+export const LateAdvice = (isAccepted: boolean, { _meta }: Partial<TaskParameters> = {}): string =>
+    `${isAccepted ? 'The device has accepted it' : 'An answer came'}, but after the timeout. Set a longer ${_meta?.timeoutMs ? 'Timeout (ms) on the page of the request' : 'APDU Timeout (Settings, General)'}.`;
 
 export const ReplacedHeading = (deviceLabel: string): string =>
     `${deviceLabel} isn't answering: another device replies at its address`;

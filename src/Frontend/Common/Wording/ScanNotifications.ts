@@ -111,7 +111,7 @@ function BuildUnansweredNotification(
             `${finished}: ${groups.map(({ title }) => title).join(', ')}`,
             groups.map(({ title, keys }) => `${title}: ${instancesOf(keys)}.`).join(' '),
         ),
-        advice: `${mayBeElsewhere ? `${IN_ANOTHER_BUILDING} ` : ''}${mute.length > 0 ? `Switched on, since an I-Am has arrived: ${instancesOf(inOrder(mute))}. ${LOST_ON_THE_WAY} ` : ''}${clipped > 0 ? `${CLIPPED_ADVICE} ` : ''}What they hold may be missing or old. Look their requests up in the Activity Log, then ${outdated.length > 0 ? 'choose Clear Network Tree and ' : ''}scan again.${patience}`,
+        advice: `${mayBeElsewhere ? `${IN_ANOTHER_BUILDING} ` : ''}${mute.length > 0 ? `Switched on when an I-Am arrived: ${instancesOf(inOrder(mute))}. ${LOST_ON_THE_WAY} ` : ''}${clipped > 0 ? `${CLIPPED_ADVICE} ` : ''}What they hold may be missing or old. Look their requests up in the Activity Log, then ${outdated.length > 0 ? 'choose Clear Network Tree and ' : ''}scan again.${patience}`,
         htmlDescription: true,
         fullDescription: `<p>${Plural(found + foundVirtual, 'device')} found.</p>${groups.map(({ title, keys }) => `<p>${title}:</p><ul>${keys.map(item).join('')}</ul>`).join('')}`,
     };

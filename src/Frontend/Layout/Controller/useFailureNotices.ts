@@ -72,10 +72,9 @@ function nameOf(notice: FailureNotice, isPoll: boolean, kind: string | false): s
     return kind && `${kind}:${DeviceNetworkKey(networkKey)}:${code ?? RejectPDU?._rejectReason}`;
 }
 
-/** What a device is asked because it has just announced itself. */
-const isFirstRead = (notice: FailureNotice): boolean =>
-    notice.requestData?.parameters?._meta?.discoveryPhase === 'i-am-bootstrap';
-const isUnasked = (notice: FailureNotice): boolean => isFirstRead(notice) || RequestOrigin(notice) === 'decode-follow-up';
+/** What a device is asked because it has announced itself. */
+const isUnasked = (notice: FailureNotice): boolean =>
+    notice.requestData?.parameters?._meta?.discoveryPhase === 'i-am-bootstrap' || RequestOrigin(notice) === 'decode-follow-up';
 
 interface FailureSources {
     /** What the property pane shows; empty while it is covered. */
@@ -103,7 +102,7 @@ export function useFailureNotices({ shownKey, takePollFailure, takeSilence }: Fa
         const origin = RequestOrigin(notice);
         const isPoll = IsBackgroundOrigin(origin);
         const asked = KeyOfAsked(RequestNetworkKey(notice));
-        if (notice.outcome === 'unanswered') NoteUnanswered(asked, isFirstRead(notice));
+        if (notice.outcome === 'unanswered') NoteUnanswered(asked);
         if (origin === 'monitor' && typeof error === 'object' && takePollFailure(error)) return;
         const subType = KindOfFailure(notice);
         const rawJson = JSON.stringify(notice, null, 2);

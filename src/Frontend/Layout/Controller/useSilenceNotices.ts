@@ -119,7 +119,8 @@ function tellOfLate(answered: RequestData, packet: BACnetJSONPacket): void {
     const name = unanswered.get(identity) ?? '';
     unanswered.delete(identity);
     const record = NotificationsInstance.list.get(name);
-    if (record) NotificationsInstance.push(name, ReplaceAdvice(record, Wording.LateAdvice(answered.parameters)));
+    const isAccepted = packet.BACnetPacket.SimpleAckPDU !== undefined;
+    if (record) NotificationsInstance.push(name, ReplaceAdvice(record, Wording.LateAdvice(isAccepted, answered.parameters)));
 }
 
 /** A device that has replied is no longer said to be silent. Its count stays: it tells of a link that loses frames. */
@@ -138,9 +139,8 @@ export function NoteDeviceAnswered(answered: RequestData, packet: BACnetJSONPack
         if (isAnother) tellOfAnother(deviceKey, record);
         else
             push(name, Wording.AnswersAgainHeading(labelOf(deviceKey), name, record.count), {
-                ...record,
+                ...ReplaceAdvice(record),
                 type: 'info',
-                advice: undefined,
             });
     }
     if (!isAnother) tellOfLate(answered, packet);
