@@ -2,6 +2,7 @@ import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, expect, it, vi } from 'vitest';
 import { shallowReactive } from 'vue';
 import type { NotificationRecord } from '../../../Common/Records/Notifications';
+import { KitDrawer } from '../../../PageCommon/Kit';
 import { FakeBridge } from '../../bridge/testing';
 import NotificationDrawer from './NotificationDrawer.vue';
 import NotificationIconCluster from './NotificationIconCluster.vue';
@@ -25,6 +26,14 @@ it.each([
 ])('opened by %s, takes presses at once: %s', (_, takesPresses, highlightName) => {
     const { drawer } = open({ failure: {} }, highlightName);
     expect(drawer.get('aside').attributes('inert') === undefined).toBe(takesPresses);
+});
+
+it('takes Escape before a drawer that it covers', () => {
+    const covered = mount(KitDrawer, { props: { title: 'Help' }, attachTo: document.body });
+    const { drawer } = open({});
+    document.body.append(drawer.element);
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }));
+    expect([drawer.emitted('close'), covered.emitted('close')]).toEqual([[[]], undefined]);
 });
 
 it('lists the newest first, and counts and filters by severity', async () => {
