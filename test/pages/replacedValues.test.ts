@@ -469,16 +469,18 @@ const MAY_DAY = {
 };
 
 it.each([
-    ['a calendar', [dayOf(12, 25)]],
-    ['an empty calendar', []],
-])('a date that %s has accepted, and adds later, is not lost to its whole list', async (_, dates) => {
+    ['a calendar', [dayOf(12, 25)], []],
+    ['an empty calendar', [], []],
+    ['a calendar that another client has changed', [dayOf(12, 25)], [dayOf(12, 31)]],
+])('a date that %s has accepted, and adds later, is not lost to its whole list', async (_, dates, others) => {
     const { site, played, set, send, sendFrom, holds } = await open('calendar 1', 'date-list', dates);
+    played.set('date-list', [...dates, ...others]);
     const hold = played.set.bind(played);
     played.set = (...given) => void site.after(4000, () => hold(...given));
     await sendFrom('SendAddListElement', MAY_DAY);
-    set({ entries: [{ kind: 'date', date: '2026-12-24' }] });
+    set({ entries: ['2026-12-24', ...others.map(() => '2026-12-31')].map(date => ({ kind: 'date', date })) });
     const card = await send(10_000);
-    expect(holds()).toHaveLength(dates.length + 1);
+    expect(holds()).toHaveLength(dates.length + others.length + 1);
     expect(card).toMatchObject({ changes: ['There now: Date, 2026-05-01'] });
 });
 

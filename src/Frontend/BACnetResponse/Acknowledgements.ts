@@ -4,6 +4,7 @@ import type { BACnetJSONPacket, PacketNode } from '../../Common/Packet';
 import type { RequestData } from '../../Common/Records/Replies';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { DeviceHealthPoller } from '../BACnetActions/DeviceHealthPoller';
+import { IsReadInTurn } from '../BACnetActions/ReadsInTurn';
 import { logger } from '../bridge';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
 import { IsHeard } from '../stores/FromBefore';
@@ -123,8 +124,8 @@ export function ReadPropertyMultipleACK(
     const list = Member(packet.BACnetPacket.ComplexAckPDU, 'ReadPropertyMultipleAck', 'ListOfReadAccessResults');
     if (!list) return logger.warn(`Invalid Read Multiple Property ACK packet. networkKey=${networkKey}`);
     const into = { properties, tree, lastUpdated: new Date().toISOString() };
-    // Whoever asks for all that the standard allows learns nothing from an Error that the object lacks it.
-    const isGuess = parameters?._meta?.objectRead === 'standard-property';
+    // Whoever asks for what the standard allows, or for what a write may have moved, learns nothing from an Error that the object lacks it.
+    const isGuess = parameters?._meta?.objectRead === 'standard-property' || IsReadInTurn(parameters);
     const isNews = (result: PacketNode) =>
         !isGuess || TextOf(Member(result, 'PropertyAccessError'), 'ErrorCode') !== 'unknownProperty';
     for (const access of ListOf(list, 'ReadAccessResult'))

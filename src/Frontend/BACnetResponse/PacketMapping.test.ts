@@ -66,6 +66,18 @@ test('values are filed under the object that the reply names, whatever the reque
     );
 });
 
+test.each([{ objectRead: 'standard-property' } as const, { reference: 'ReadAfterChange' }])(
+    'a property that was only asked for on a guess is no row of the object that lacks it: %o',
+    _meta => {
+        const frame = Frames.ReadPropertyMultipleAck([
+            [['analog-value', 1], { 'present-value': 1, 'priority-array': new Refused() }],
+        ]);
+        const requestData = { parameters: { networkKey: DEVICE, _meta } };
+        MapPacketDataToPropertiesList({ ...itemOf(DEVICE, frame), requestData }, map, tree);
+        expect(Object.keys(map.get(`${DEVICE}/2/1`)!)).toEqual(['85']);
+    },
+);
+
 test('a Device object has one entry, by whichever key and instance it was read', () => {
     apply(`${DEVICE}/8/7`, Frames.ReadPropertyMultipleAck([[['device', 7], { location: 'old' }]]));
     apply(`${ADDRESS}/4194303`, Frames.ReadPropertyAck(['device', 7], 'description', 'any'));

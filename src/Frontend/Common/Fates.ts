@@ -149,8 +149,11 @@ export function TakeRead(entry: CommandResultEntry, read: ReadValue, askedAt: st
     if (isAskedBefore(entry, askedAt)) return;
     const values = [...(entry.readBack ?? [])];
     const place = values.findIndex(({ element }) => ElementIdentity(element) === ElementIdentity(read.element));
+    const changed = values[place] && values[place].value !== read.value;
     values.splice(place < 0 ? values.length : place, 1, read);
-    entry.readBack = values;
+    // Another value may have another commander.
+    const outranked = changed ? { ...entry.outranked, [PropertyIdentity(read.element)]: undefined } : entry.outranked;
+    Object.assign(entry, { readBack: values, outranked });
 }
 
 /** The Priority_Array of an object tells whether what was written to its Present_Value has taken effect. */

@@ -4,6 +4,7 @@ import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import type { BACnetErrorNotice } from '../../../Common/Records/Replies';
 import { IsBackgroundOrigin } from '../../../Common/Tasks';
 import { useChannel } from '../../../PageCommon/useChannel';
+import { IsReadInTurn } from '../../BACnetActions/ReadsInTurn';
 import { BuildSourceLabel } from '../../BACnetResponse/IAm';
 import { ApplicationSettings, EventNames, MessageChannels, NetworkKeyDecoder } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
@@ -30,7 +31,6 @@ import { NotificationsInstance } from '../../stores/Notifications';
 import { IsSilenced } from '../../stores/NotificationSilencer';
 import { RunOf } from '../../stores/Queue';
 import { IsRequestOnShow } from '../../stores/RequestsOnShow';
-import { IsReadInTurn } from './ReadsInTurn';
 import { memoryCounters } from './useMemoryDiagnostics';
 import { KeyOfAsked, NoteTimeoutTold, WithReason, type useSilenceNotices } from './useSilenceNotices';
 

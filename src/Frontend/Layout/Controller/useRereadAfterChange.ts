@@ -6,6 +6,7 @@ import type { PropertyElement, TaskParameters } from '../../../Common/Tasks';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { propertyRecord } from '../../../Enumerations/Lookup';
 import { useChannel } from '../../../PageCommon/useChannel';
+import { IdentityOf, IsOfState, IsReadInTurn, ReadsInTurn } from '../../BACnetActions/ReadsInTurn';
 import { EventNames, MessageChannels, NetworkKeyDecoder } from '../../bridge';
 import { RefusedValues } from '../../Common/Fates';
 import { StationOf } from '../../Common/Values/Elements';
@@ -15,7 +16,6 @@ import { CARRIED_OUT_MS } from '../../Components/Commands/Sending/AcceptedLately
 import { useNetworkChange } from '../../stores/Brindor';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { propertyMap } from '../../stores/PropertyMap';
-import { IdentityOf, IsOfState, IsReadInTurn, ReadsInTurn } from './ReadsInTurn';
 import { KeyOfAsked } from './useSilenceNotices';
 
 /** Most devices have carried a write out by the first look, all by the last. */

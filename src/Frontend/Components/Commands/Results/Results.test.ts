@@ -352,27 +352,36 @@ describe('what is told of the device beside a write', () => {
         expect(TellingOf(entry).news, 'nobody may take it for the other').toContain('Analog Output 2 = 7.0');
     });
 
-    const commanded = (...priorities: number[]) => {
-        const slots = Array.from({ length: 16 }, (_, at) => (priorities.includes(at + 1) ? any(4, 50) : any(0, null)));
+    const commanded = (priorities: Record<number, number> = {}) => {
+        const slots = Array.from({ length: 16 }, (_, at) => (at + 1 in priorities ? any(4, priorities[at + 1]) : any(0, null)));
         return Frames.ReadPropertyAck(['analog-output', 1], 'priority-array', slots);
     };
 
-    it.each<[string, PropertyElement, number[], string]>([
-        ['a higher priority', write(1, 16), [10, 16], '50.0 (priority 10 still commands it).'],
-        ['one, where none was named', { ...write(1), usePriority: false }, [8, 16], '50.0 (priority 8 still commands it).'],
-        ['its own or a lower one', write(1, 8), [8, 10], '50.0.'],
-        ["the device's minimum off time", write(1, 16), [6, 16], '50.0.'],
-        ['a higher one beside that', write(1, 16), [6, 10], '50.0 (priority 10 still commands it).'],
+    it.each<[string, PropertyElement, Record<number, number>, string]>([
+        ['a higher priority', write(1, 16), { 10: 50, 16: 1 }, '50.0 (priority 10 still commands it).'],
+        [
+            'one, where none was named',
+            { ...write(1), usePriority: false },
+            { 8: 50, 16: 1 },
+            '50.0 (priority 8 still commands it).',
+        ],
+        ['its own or a lower one', write(1, 8), { 8: 50, 10: 1 }, '50.0.'],
+        ["the device's minimum off time, which it has begun", write(1, 16), { 6: 50, 16: 50 }, '50.0.'],
+        ['one that it waits for', write(1, 16), { 6: 50, 16: 1 }, '50.0 (priority 6 still commands it).'],
+        ['a higher one beside that', write(1, 16), { 6: 50, 10: 50 }, '50.0 (priority 10 still commands it).'],
     ])('names the priority that keeps it from taking effect, if any: %s', (_, value, priorities, told) => {
         const sent = Sent(WRITE, [value]);
         sent.reply(ACK, [value]);
         const askedAt = new Date().toISOString();
-        sent.reply(commanded(...priorities), undefined, undefined, askedAt);
+        sent.reply(commanded(priorities), undefined, undefined, askedAt);
         read(sent, 50);
         expect(TellingOf(sent.entry).news).toBe(`The device says ${told}`);
         expect(ShowCard(sent.entry).text()).toContain(`Present Value = ${told.slice(0, -1)}`);
         sent.reply(commanded(), undefined, undefined, askedAt);
         expect(TellingOf(sent.entry).news, 'released').toBe('The device says 50.0.');
+        sent.reply(commanded(priorities), undefined, undefined, askedAt);
+        read(sent, 1);
+        expect(TellingOf(sent.entry).news, 'released since that was read').toBe('The device says 1.0.');
     });
 
     it.each([

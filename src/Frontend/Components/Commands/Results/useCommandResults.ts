@@ -2,7 +2,7 @@ import { computed, onScopeDispose, shallowReactive, watch } from 'vue';
 import { IsChange } from '../../../../Common/ActionClassification';
 import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { NetworkOf } from '../../../../Common/Networks';
-import { PropertyResultsOf } from '../../../../Common/Packet';
+import { PropertyResultsOf, type PropertyResult } from '../../../../Common/Packet';
 import type { RunningProcedure } from '../../../../Common/ProcedureWords';
 import type { ActivityLogMessage } from '../../../../Common/Records/Replies';
 import type { TaskAction } from '../../../../Common/TaskActions';
@@ -175,14 +175,17 @@ export function useCommandResults() {
         const ofStation = writes.filter(entry => !entry.isOfFormerNetwork && tracks.get(entry)!.station === station);
         if (ofStation.length === 0) return;
         const askedAt = requestData?.timeStamp ?? '';
-        for (const result of PropertyResultsOf(packet)) {
+        const isPriorityArray = ({ property, arrayIndex }: PropertyResult) =>
+            property === PROPERTY.PRIORITY_ARRAY && arrayIndex === undefined;
+        // It tells of the value beside it, wherever that stands.
+        const results = PropertyResultsOf(packet).toSorted((a, b) => Number(isPriorityArray(a)) - Number(isPriorityArray(b)));
+        for (const result of results) {
             const element = ElementOf(result);
-            const isPriorityArray = result.property === PROPERTY.PRIORITY_ARRAY && result.arrayIndex === undefined;
             for (const entry of ofStation) {
                 const { showing, moved } = tracks.get(entry)!;
                 if (showing.has(ElementIdentity(element)) && !moved.has(PropertyIdentity(element)))
                     TakeRead(entry, ToReadValue(result), askedAt);
-                if (isPriorityArray && result.value) TakePriorityArray(entry, element, result.value, askedAt);
+                if (isPriorityArray(result) && result.value) TakePriorityArray(entry, element, result.value, askedAt);
             }
         }
     }

@@ -42,9 +42,9 @@ class AcceptedLately {
         return at >= 0 && at < values.length - 1;
     }
 
-    /** What is to stand there once all is carried out, as long as that may still go on. */
-    Latest(look: Task): Lines | undefined {
-        return this.courseOf(placeOf(look)).at(-1);
+    /** What is to stand there once the earlier changes are carried out. */
+    Awaited(look: Task, shown: Lines): Lines {
+        return (this.MayChange(look, shown) && this.courseOf(placeOf(look)).at(-1)) || shown;
     }
 
     /** On the next network others have the addresses. */

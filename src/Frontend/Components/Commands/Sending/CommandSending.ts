@@ -100,7 +100,7 @@ const isSeen = (reply: ReplyDetail | undefined) => !!reply && Date.now() - Date.
 const changesDates = ({ action, parameters }: Task) =>
     /:Send(Add|Remove)ListElement$/.test(action) && Number(parameters.propertyIdentifier) === PROPERTY.DATE_LIST;
 
-/** What a Calendar will hold once it has carried that out. What it holds already isn't added again. */
+/** What a Calendar will hold once it has carried that out, if it hasn't yet. */
 function datesAfter({ action, parameters }: Task, before: Lines): Lines {
     const named = ValueLines('SendWriteDateList', { entries: parameters.elements });
     return action === 'bacnetClient:SendAddListElement' ? [...before, ...Without(named, before)] : Without(before, named);
@@ -293,6 +293,13 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         return undefined;
     }
 
+    /** What a device shows once it has accepted a change. It may still be about to carry that out. */
+    async function linesNow(commandName: string, look: Task): Promise<Lines | undefined> {
+        const { reply, entry } = await ask(commandName, look);
+        if (entry) tracker.DropEntry(entry);
+        return HeldLines(commandName, valueIn(reply));
+    }
+
     /** `before`: what the device showed before it. */
     async function write(replacement: Replacement, look: Task, before?: Lines): Promise<Lines[] | undefined> {
         const { commandName, requestId, task, written } = replacement;
@@ -300,17 +307,12 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const { reply } = await answerTo(tracker.FindEntry(requestId));
         if (!reply || reply.explanation) return undefined;
         Object.assign(replacement, { taken: written, seen: undefined });
-        const linesNow = async () => {
-            const read = await ask(commandName, look);
-            if (read.entry) tracker.DropEntry(read.entry);
-            return HeldLines(commandName, valueIn(read.reply)) ?? written;
-        };
-        const taken = await linesNow();
+        const taken = (await linesNow(commandName, look)) ?? written;
         replacement.taken = taken;
         if (!before) return [written];
         // One that still shows what it did has rounded the change away, or carries it out later. Whoever puts it back after that is another.
         const noteCarriedOut = async () => {
-            if (IsSameValue(await linesNow(), written)) replacement.taken = written;
+            if (IsSameValue((await linesNow(commandName, look)) ?? written, written)) replacement.taken = written;
         };
         if (IsSameValue(taken, before)) setTimeout(() => void noteCarriedOut(), CARRIED_OUT_MS);
         return [before, written];
@@ -322,13 +324,13 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const look = HeldReadFor(parameters);
         Accepted.InTurn(look, async () => {
             if (!wantedCard(sent)) return void end(commandName, task, sent, STOPPED);
-            const shown = HeldLines('SendWriteDateList', ShownValue({ payload: parameters, formParameters: sent.form }));
-            const before = Accepted.Latest(look) ?? shown;
             DispatchTaskToBroker(commandName, task, sent);
             const { reply } = await answerTo(tracker.FindEntry(sent.requestId));
-            if (!before || !reply || reply.explanation) return undefined;
-            // Of a list that was written before, the device may have made another one.
-            return [shown ?? before, before, datesAfter(task, before)];
+            if (!reply || reply.explanation) return undefined;
+            // What the object's page shows may be older than another client's change, but is better than nothing.
+            const shown = () => HeldLines('SendWriteDateList', ShownValue({ payload: parameters, formParameters: sent.form }));
+            const now = (await linesNow('SendWriteDateList', look)) ?? shown();
+            return now && [now, datesAfter(task, Accepted.Awaited(look, now))];
         });
     }
 

@@ -1,8 +1,8 @@
-import { TASK_PRIORITY } from '../../../Common/TaskPriorities';
-import type { CommandResult, PropertyElement, TaskParameters } from '../../../Common/Tasks';
-import { PROPERTY } from '../../../Enumerations/Identifiers';
-import { SendReadProperty } from '../../BACnetActions/Senders';
-import { ElementIdentity, StationOf } from '../../Common/Values/Elements';
+import { TASK_PRIORITY } from '../../Common/TaskPriorities';
+import type { CommandResult, PropertyElement, TaskParameters } from '../../Common/Tasks';
+import { PROPERTY } from '../../Enumerations/Identifiers';
+import { ElementIdentity, StationOf } from '../Common/Values/Elements';
+import { SendReadProperty } from './Senders';
 
 const REFERENCE = 'ReadAfterChange';
 /** Their answer has to fit the frames of a trunk. */
