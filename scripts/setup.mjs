@@ -52,7 +52,7 @@ export function claimFolder(folder) {
         const folders = inner.filter(entry => entry.isDirectory()).map(entry => join(entry.parentPath, entry.name));
         for (const one of [dirname(folder), folder, ...folders].filter(existsSync)) accessSync(one, constants.W_OK);
     } catch (error) {
-        if (error.code !== 'EACCES') throw error;
+        if (error.code !== 'EACCES') fail(error.message);
         const giveBack = `sudo chown -R ${process.getuid()} '${root.replaceAll("'", String.raw`'\''`)}'`;
         fail(
             `You may not write in ${error.path}, perhaps since a "sudo npm start". This makes the program's files yours: ${giveBack}`,
