@@ -47,6 +47,7 @@ export function fail(sentence) {
 
 /** For a folder whose content is to be replaced. Ends this process, with nothing changed, where its user may not do that. */
 export function claimFolder(folder) {
+    if (!process.getuid?.()) return; // root may write anywhere, and Windows tells only whoever tries
     try {
         const inner = existsSync(folder) ? readdirSync(folder, { recursive: true, withFileTypes: true }) : [];
         const folders = inner.filter(entry => entry.isDirectory()).map(entry => join(entry.parentPath, entry.name));
