@@ -151,7 +151,7 @@ export async function buildAll() {
     ]);
     copyFolder(join(source, 'Frontend', 'changelog'), join(dist, 'pages', 'Frontend', 'changelog'));
     const licences = join(dist, 'licences');
-    mkdirSync(licences);
+    mkdirSync(licences, { recursive: true });
     for (const name of licensed) {
         copyFileSync(join(root, 'node_modules', name, 'LICENSE'), join(licences, `${name.slice(1).replace('/', '-')}.txt`));
     }

@@ -1,7 +1,7 @@
 // What every command does first, with plain Node: packages, a browser, the system's tools.
 import { spawnSync } from 'node:child_process';
-import { accessSync, constants, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { accessSync, constants, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
 
 const [major, minor] = process.versions.node.split('.').map(Number);
 if (major < 20 || (major === 20 && minor < 19)) fail(`Node.js 20.19 or newer is needed; this is ${process.versions.node}.`);
@@ -45,18 +45,19 @@ export function fail(sentence) {
     process.exit(1);
 }
 
-/** Makes a folder whose content is to be replaced. Ends this process, with nothing changed, where that is another user's. */
+/** For a folder whose content is to be replaced. Ends this process, with nothing changed, where its user may not do that. */
 export function claimFolder(folder) {
+    if (!process.getuid?.()) return; // root may write anywhere, and Windows tells only whoever tries
     try {
-        mkdirSync(folder, { recursive: true });
-        accessSync(folder, constants.W_OK);
-        for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
-            if (entry.isDirectory()) accessSync(join(entry.parentPath, entry.name), constants.W_OK);
-        }
+        const inner = existsSync(folder) ? readdirSync(folder, { recursive: true, withFileTypes: true }) : [];
+        const folders = inner.filter(entry => entry.isDirectory()).map(entry => join(entry.parentPath, entry.name));
+        for (const one of [dirname(folder), folder, ...folders].filter(existsSync)) accessSync(one, constants.W_OK);
     } catch (error) {
-        if (error.code !== 'EACCES') throw error;
+        if (error.code !== 'EACCES') fail(error.message);
         const giveBack = `sudo chown -R ${process.getuid()} '${root.replaceAll("'", String.raw`'\''`)}'`;
-        fail(`Files in ${folder} belong to another user, as after "sudo npm start"; this gives them back to you: ${giveBack}`);
+        fail(
+            `You may not write in ${error.path}, perhaps since a "sudo npm start". This makes the program's files yours: ${giveBack}`,
+        );
     }
 }
 
@@ -68,8 +69,10 @@ export function installPackages() {
     const lock = readFileSync(join(root, 'package-lock.json'), 'utf8');
     const modules = join(root, 'node_modules');
     const stamp = join(modules, '.installed-lock');
-    // Older versions took an installation without the build tool for a whole one.
-    const hasBuildTool = existsSync(join(modules, 'vite'));
+    // The build tool's part for this system: settings can have left it out, and a folder copied from elsewhere has another's.
+    const parts = join(modules, '@rolldown');
+    const part = `binding-${process.platform}-${process.arch}`;
+    const hasBuildTool = existsSync(parts) && readdirSync(parts).some(name => name.startsWith(part));
     if (hasBuildTool && existsSync(stamp) && packagesIn(readFileSync(stamp, 'utf8')) === packagesIn(lock)) return;
     claimFolder(modules);
     process.stdout.write('Installing the packages of package-lock.json ...\n');

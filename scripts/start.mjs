@@ -13,7 +13,7 @@ function nameBlocker(error) {
     if (!isWindows || !text.includes('.node')) throw error;
     fail(
         `${text}\n\nThe build tool could not be loaded. Where Smart App Control is on, it blocks the tool, which nobody has signed: ` +
-            'turn it off in Windows Security, under "App & browser control".',
+            'turn it off in Windows Security, under "App & browser control". Older versions of Windows can\'t turn it on again.',
     );
 }
 

@@ -1,5 +1,15 @@
 import { spawnSync } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+    chmodSync,
+    existsSync,
+    mkdirSync,
+    mkdtempSync,
+    readFileSync,
+    rmSync,
+    symlinkSync,
+    utimesSync,
+    writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -66,12 +76,19 @@ it('names both packages to a user who may install none', () => {
     expect(existsSync(file('..', 'tools', 'installed'))).toBe(false);
 });
 
-it('installs what a build needs whatever the settings leave out, also where that was left out before', () => {
+it.each([
+    ['settings have left packages out', 'vite'],
+    ['the folder comes from another system', '@rolldown/binding-beos-x64'],
+    ['node_modules is a link that leads nowhere', undefined],
+])('installs what a build needs, whatever the settings leave out, and once only, where %s', (_, left) => {
     Needs('rights of files by mode');
     const { play, run, file } = project();
-    play('npm', 'case "$*" in *--include=dev*) /bin/mkdir node_modules/vite ;; esac');
-    mkdirSync(file('node_modules'));
-    writeFileSync(file('node_modules', '.installed-lock'), LOCK);
+    const part = `node_modules/@rolldown/binding-${process.platform}-${process.arch}`;
+    play('npm', `case "$*" in *=dev*=optional*) /bin/rm -r node_modules; /bin/mkdir -p ${part} ;; esac`);
+    if (left) {
+        mkdirSync(file('node_modules', left), { recursive: true });
+        writeFileSync(file('node_modules', '.installed-lock'), LOCK);
+    } else symlinkSync(file('nowhere'), file('node_modules'));
     const install = () => run('setUp.installPackages()', { NODE_ENV: 'production' });
     expect([install(), install()]).toEqual([expect.stringContaining('Installing'), '']);
 });
@@ -81,10 +98,10 @@ it("leaves another user's files alone, and tells how to get them back", () => {
     const { play, run, file } = project("it's mine");
     play('npm', 'echo called');
     mkdirSync(file('node_modules', 'inner'), { recursive: true });
-    chmodSync(file('node_modules'), 0o777);
+    for (const own of [file(), file('node_modules')]) chmodSync(own, 0o777);
     chmodSync(file('node_modules', 'inner'), 0o555);
     const told = run(`if (process.getuid() === 0) process.setuid(${OTHER_USER}); setUp.installPackages()`);
-    expect(told).toMatch(/^Files in .*node_modules belong to another user.*: sudo chown -R \d+ '.*it'\\''s mine'\n$/);
+    expect(told).toMatch(/^You may not write in .*inner, .*: sudo chown -R \d+ '.*it'\\''s mine'\n$/);
 });
 
 it('takes a build of another version for stale, however old the files are', () => {
