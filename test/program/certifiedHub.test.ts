@@ -147,6 +147,7 @@ it.runIf(canIsolate)(
         const { main, site } = program;
         const { primary, failover, authority, certificates } = program.hubs!;
         const look = lookAt(program);
+        await until('the program has joined', () => primary.nodes.size === 1); // or the Connect page opens by itself
         for (const instance of [HUB, CONTROLLER]) await site.add(SecureController(instance, authority));
         const hub = site.device(HUB);
         const [key] = hub.traits.securePort!.keys;

@@ -165,6 +165,7 @@ it.runIf(canIsolate && process.getuid?.() === 0)(
         expectWholeCapture(program);
 
         moveLogToOtherDisk(program);
+        writeFileSync(join(program.documents, `monitor_list.json.${program.process.id}.tmp`), 'half a li');
         fillDisk(filler);
         await program.restart();
         await isAtWork();

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { canIsolate, StartProgram, until, type Driver } from '.';
@@ -262,6 +262,7 @@ it.runIf(canIsolate)(
 
         const closed = program.file('closed.pem', readFileSync(identity.certificate));
         chmodSync(closed, 0);
+        if (statSync(`/proc/${program.process.id}`).uid === 0) rmSync(closed); // root may read all that is there
         at.configure({ clientCertificateFile: closed });
         program.dialogs.answer(at.file);
         await at.press('Choose a configuration');

@@ -1,4 +1,4 @@
-import { readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { hostname, uptime } from 'node:os';
 import { basename, join } from 'node:path';
 import { CreateFolders } from '../../Common/Host/Paths';
@@ -129,8 +129,14 @@ export class DocumentsFolder {
     }
 
     private leaveMark(): void {
-        writeFileSync(this.mark, new Date().toISOString());
-        if (!this.hasOtherRuns()) return;
+        let isShared = false;
+        try {
+            writeFileSync(this.mark, new Date().toISOString());
+        } finally {
+            // A full disk takes an empty mark, and needs the room of what killed runs have left.
+            isShared = existsSync(this.mark) && this.hasOtherRuns();
+        }
+        if (!isShared) return;
         this.tell('documents-folder-shared', {
             type: 'warning',
             heading: 'The program is already running',

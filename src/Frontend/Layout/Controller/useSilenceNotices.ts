@@ -53,18 +53,17 @@ function isFromAnother(
     return lacksItself || useDeviceHealthStore().isReplaced(deviceKey);
 }
 
-/** By request, the oldest first: the notices of those that got no answer in time. It may still come. */
+/** The last request that each notice of a timeout tells of, with the name of that notice: its answer may still come. */
 const unanswered = new Map<string, string>();
-const MOST_UNANSWERED = 1000;
 
 const identityOf = ({ parameters, timeStamp }: RequestData, invokeId: number | undefined): string =>
     [parameters?.networkKey, invokeId, timeStamp].join(' ');
 
 /** `name` is that of the notice that tells of it. */
 export function NoteTimeoutTold({ requestData = {}, _timeoutInvokeId }: FailureNotice, name: string): void {
+    for (const [request, told] of unanswered)
+        if (told === name || !NotificationsInstance.list.has(told)) unanswered.delete(request);
     unanswered.set(identityOf(requestData, _timeoutInvokeId), name);
-    const [oldest = ''] = unanswered.keys();
-    if (unanswered.size > MOST_UNANSWERED) unanswered.delete(oldest);
 }
 
 function push(name: string, heading: string, record: NotificationRecord): void {
