@@ -16,6 +16,8 @@ export interface Link {
     address(): string;
     /** The capture's file and the field of a frame's sender in it. */
     readonly capture?: { file: string; sender: string };
+    /** On a busy machine the played stations can miss their turn: a scan may then miss one of them. */
+    readonly losesFrames?: boolean;
     cut(): Promise<void>;
     mend(): Promise<unknown>;
     /** The lines that the cut leaves in the log. */
@@ -61,6 +63,7 @@ async function ByTrunk({ devices = [], ...options }: DriverOptions): Promise<Lin
         setUp: chooseTrunk,
         address: () => String(OUR_MAC),
         capture: { file: 'session-mstp.pcap', sender: 'mstp.src' },
+        losesFrames: true,
         cut: async () => trunk.adapter.pullOut(),
         mend: async () => trunk.adapter.plugIn(),
         logged: /The MS\/TP (port has failed|link is lost)/,

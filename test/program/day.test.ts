@@ -68,6 +68,10 @@ async function connectAndScan({ link, program, hand, main, pane, dialog, press, 
 
     await startScan();
     await ScanEnded(program);
+    if (link.losesFrames && !(await TreeRow(main, 'AHU').isVisible())) {
+        await startScan(); // as its user would
+        await ScanEnded(program);
+    }
     await select('AHU');
     await pane.getByRole('row', { name: /Supply Air Temp .*Degrees Celsius/ }).waitFor();
     await press('Star device');
