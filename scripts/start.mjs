@@ -31,7 +31,11 @@ if (needsDisplay()) {
     env.DISPLAY = display.name;
 }
 
-const program = spawn(process.execPath, ['--enable-source-maps', join(root, 'dist', 'main.js'), ...process.argv.slice(2)], {
+// A report needs every value of the building at once. Node allows itself too little for a large one, the less the smaller the
+// computer is; for 32 bits it ends at its start when it is told so high a limit.
+const memory = process.arch === 'arm' ? [] : ['--max-old-space-size=8192'];
+const options = ['--enable-source-maps', ...memory];
+const program = spawn(process.execPath, [...options, join(root, 'dist', 'main.js'), ...process.argv.slice(2)], {
     cwd: root,
     env,
     stdio: 'inherit',
