@@ -55,12 +55,9 @@ export function ReadEntries(markdown: string, place: string): Entry[] {
 
 /** The entries by file; a folder without files has none. */
 export function ReadFolder(root: string, folder: string): Map<string, Entry[]> {
-    const names = readdirSync(join(root, folder), { withFileTypes: true }).filter(
-        file => file.isFile() && file.name.endsWith('.md'),
-    );
     return new Map(
-        names
-            .map(({ name }) => name)
+        readdirSync(join(root, folder))
+            .filter(name => name.endsWith('.md'))
             .sort()
             .map(name => [name.slice(0, -3), ReadEntries(readFileSync(join(root, folder, name), 'utf8'), `${folder}/${name}`)]),
     );

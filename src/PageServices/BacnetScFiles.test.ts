@@ -17,6 +17,7 @@ import { basename, dirname, join } from 'node:path';
 import { zipSync } from 'fflate';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { Needs } from '../../test/Machine';
+import { ListAllAsLinks } from '../../test/fakes/CloudFolder';
 import { FakeProgram } from '../../test/fakes/Program';
 import { CertificateAuthority, openssl, type Identity } from '../../test/site/CertificateAuthority';
 import { buildBacnetScConfigurationText } from '../Common/BacnetScConfiguration';
@@ -366,6 +367,15 @@ test('a folder that only the system may open hides no other', async () => {
         closed.mockRestore();
         syncBuiltinESMExports();
     }
+});
+
+test('in a folder that a cloud service keeps all is found but what a real link leads to', async () => {
+    Needs('links to folders');
+    const folder = fill('cloud', { 'ca.pem': ca(), 'deep/own.pem': contentOf(own.certificate) });
+    symlinkSync(fill('elsewhere', { 'other.pem': contentOf(other.certificate) }), join(folder, 'link'), 'junction');
+    ListAllAsLinks();
+    const found = await ask<BacnetScImportFindings>('ReadBacnetScImportSource', { path: folder });
+    expect(found.devices).toMatchObject([{ certificate: { name: 'deep/own.pem' } }]);
 });
 
 test('a package carries an identity to another home, and a configuration saved from it outlives it', async () => {

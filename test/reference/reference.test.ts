@@ -7,6 +7,7 @@ import { BuildReference } from '../../scripts/reference/Build';
 import type { HelpSearchIndex, ReferenceManifest, ReferenceSearchIndex } from '../../src/PageCommon/BACnetReference/Records';
 import { ResolvePropertyHelp } from '../../src/PageCommon/BACnetReference/ResolveHelp';
 import { SearchReference } from '../../src/PageCommon/BACnetReference/Search';
+import { ListAllAsLinks } from '../fakes/CloudFolder';
 
 const prose = join(import.meta.dirname, '..', '..', 'reference');
 const { files, holes, faults } = BuildReference(prose);
@@ -84,6 +85,14 @@ it('defines a datatype by its members, each below the one that holds it', () => 
             `${indent}${indent}**error-class**: [BACnetErrorClass](../enumerations/BACnetErrorClass.md)`,
         ].join('\n'),
     );
+});
+
+it('is whole in a folder that a cloud service keeps, and can be copied from there', () => {
+    const copy = mkdtempSync(join(tmpdir(), 'brindor-prose-'));
+    onTestFinished(() => rmSync(copy, { recursive: true }));
+    ListAllAsLinks();
+    copyFolder(prose, copy);
+    expect(BuildReference(copy).holes).toEqual([]);
 });
 
 it('finds what is missing or wrong in the prose', () => {

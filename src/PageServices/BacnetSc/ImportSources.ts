@@ -1,4 +1,4 @@
-import { readdir, readFile, stat } from 'node:fs/promises';
+import { lstat, readdir, readFile, stat } from 'node:fs/promises';
 import systemPaths, { basename, join } from 'node:path';
 import {
     BACNET_SC_CONFIGURATION_FILE_NAME,
@@ -59,19 +59,20 @@ class Taken {
     }
 }
 
-/** Links are passed over: they may lead anywhere. */
+/** Links are passed over: they may lead anywhere. Each is asked by itself: a cloud service's folder can list what it holds as links. */
 async function readFolder(root: string): Promise<Taken> {
     const taken = new Taken();
-    const addFile = async (name: string) =>
-        taken.add(name, (await stat(join(root, name))).size, () => readFile(join(root, name)));
     const walk = async (path: string, depth: number): Promise<void> => {
         if (!taken.enterFolder()) return;
-        for (const entry of await readdir(join(root, path), { withFileTypes: true })) {
-            const name = `${path}${entry.name}`;
-            const passOver = () => taken.passOver(name);
-            if (entry.isDirectory() && depth < MAX_DEPTH) await walk(`${name}/`, depth + 1).catch(passOver);
-            else if (entry.isFile()) await addFile(name).catch(passOver);
+        for (const entry of await readdir(join(root, path))) {
+            const name = `${path}${entry}`;
+            await take(name, depth).catch(() => taken.passOver(name));
         }
+    };
+    const take = async (name: string, depth: number): Promise<void> => {
+        const found = await lstat(join(root, name));
+        if (found.isDirectory() && depth < MAX_DEPTH) await walk(`${name}/`, depth + 1);
+        else if (found.isFile()) await taken.add(name, found.size, () => readFile(join(root, name)));
     };
     await walk('', 0);
     return taken;
