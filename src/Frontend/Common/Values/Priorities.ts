@@ -11,11 +11,16 @@ export const SlotsOf = (priorityArray: PacketNode | undefined): (NamedMember | u
 
 const isSet = (slot: NamedMember | undefined) => (slot?.name ?? 'Null') !== 'Null';
 
-/** The higher priority that keeps from taking effect what was written at this one. */
+/**
+ * The higher priority that keeps from taking effect what was written at this one, or its release. That of the minimum times counts
+ * while it holds another value than the one that would command the object without it.
+ */
 export function OutrankedBy(priorityArray: PacketNode | undefined, written: number): number | undefined {
     const slots = SlotsOf(priorityArray);
-    const wanted = slots[written - 1];
-    const isObeyed = !isSet(wanted) || NumberOf(slots[OF_MINIMUM_TIMES - 1]?.node) === NumberOf(wanted?.node);
-    const highest = slots.findIndex((slot, at) => isSet(slot) && !(isObeyed && at + 1 === OF_MINIMUM_TIMES)) + 1;
+    const ofMinimumTimes = slots[OF_MINIMUM_TIMES - 1];
+    const others = slots.map(slot => (slot === ofMinimumTimes ? undefined : slot));
+    const next = others.find(isSet);
+    const isObeyed = next && NumberOf(next.node) === NumberOf(ofMinimumTimes?.node);
+    const highest = (isObeyed ? others : slots).findIndex(isSet) + 1;
     return highest > 0 && highest < written ? highest : undefined;
 }

@@ -247,6 +247,9 @@ describe('the line under a write', () => {
         await vi.advanceTimersByTimeAsync(500);
         // The device holds priority 6 itself, for its minimum on and off times.
         await pane.show(['binary-value', 1], { ...commandable, 'priority-array': slots({ 6: any(9, 1) }) });
+        expect(lines(pane)).toEqual(['Priority 6 still commands it.', 'Priority 6 still commands it.']);
+        await vi.advanceTimersByTimeAsync(500);
+        await pane.show(['binary-value', 1], commandable);
         expect(lines(pane)).toEqual([]);
     });
 
