@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { closeSync, openSync, readdirSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { dirname } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { Needs } from '../Machine';
 import { buildParts, standIn, until, useOwnDisplay, type Parts } from './Parts';
@@ -21,13 +22,17 @@ afterAll(() => {
     parts?.remove();
 });
 
-async function startProgram(environment: NodeJS.ProcessEnv = {}): Promise<[ChildProcess, displays: string]> {
+function spawnProgram(environment: NodeJS.ProcessEnv, errors: 'inherit' | 'pipe'): ChildProcess {
     const { program, pageRoot, pageScript, client, profileRoot } = parts;
-    const child = spawn(process.execPath, [program, pageRoot, pageScript, client, profileRoot], {
+    return spawn(process.execPath, [program, pageRoot, pageScript, client, profileRoot], {
         env: { ...process.env, ...environment },
-        stdio: ['ignore', 'pipe', 'inherit'],
+        stdio: ['ignore', 'pipe', errors],
     });
-    const [displays] = (await once(child.stdout, 'data')) as [Buffer];
+}
+
+async function startProgram(environment: NodeJS.ProcessEnv = {}): Promise<[ChildProcess, displays: string]> {
+    const child = spawnProgram(environment, 'inherit');
+    const [displays] = (await once(child.stdout!, 'data')) as [Buffer];
     return [child, String(displays)];
 }
 
@@ -68,6 +73,13 @@ describe('a program with a window and a client process', () => {
         const [program] = await startProgram({ PATH: [...folders, process.env.PATH].join(':') });
         closeSync(held);
         await kill(program);
+    });
+
+    it('suspects no policy where each browser has ended by itself', async () => {
+        const child = spawnProgram({ SHELL_BROWSER: standIn(parts, 'browser', 'exit 1') }, 'pipe');
+        const told = await text(child.stderr!);
+        expect(told).toContain('(it ended before it opened a window).');
+        expect(told).not.toContain('policies');
     });
 
     it.each([

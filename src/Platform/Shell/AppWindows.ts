@@ -52,7 +52,7 @@ async function openFrom({ target, session }: Opener, { width, height, x, y }: Fi
     await session.send('Runtime.evaluate', { expression, contextId: executionContextId, userGesture: true });
 }
 
-/** Each of them keeps the program from its windows, and no browser says so. */
+/** Each of them keeps the program from its windows, and no browser says so: it runs on, without them. */
 const POLICIES =
     'A company\'s policies can forbid it: "RemoteDebuggingAllowed" off, "DeveloperToolsAvailability" 2 or "BrowserSignin" 2. ' +
     'The browser lists them at chrome://policy.';
@@ -137,6 +137,7 @@ export class AppWindows {
         if (executables.length === 0)
             throw new ShellError('browser-missing', 'No Chrome, Edge or Chromium was found on this computer');
         const failures: string[] = [];
+        let hasRunOn = false;
         for (const executable of executables) {
             const open = () =>
                 this.openWith(executable, native, window).catch((error: Error) => {
@@ -149,14 +150,12 @@ export class AppWindows {
                 return await open().catch(openAgain);
             } catch (error) {
                 if (this.isOver) throw error;
+                hasRunOn ||= (error as ShellError).code !== 'gone';
                 failures.push(`${executable} (${(error as Error).message})`);
             }
         }
-        const tried = failures.join(', ');
-        throw new ShellError(
-            'browser-failed',
-            `No browser that lets the program control its windows could be started. Tried: ${tried}. ${POLICIES}`,
-        );
+        const tried = `No browser that lets the program control its windows could be started. Tried: ${failures.join(', ')}.`;
+        throw new ShellError('browser-failed', hasRunOn ? `${tried} ${POLICIES}` : tried);
     }
 
     private async openWith(executable: string, native: NativeWindows, window: FirstWindow): Promise<OpenedWindow> {
