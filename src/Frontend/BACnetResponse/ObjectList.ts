@@ -1,12 +1,10 @@
 import { ListOf, Member, NumberOf, ObjectIdOf, type PacketNode } from '../../Common/Packet';
 import type { PropertyNode } from '../../Common/Records/Properties';
 import { PROPERTY } from '../../Enumerations/Identifiers';
+import { MAX_OBJECT_LIST_PLACES } from '../Common/Values/ObjectLists';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
 import type { PropertyMap } from '../stores/PropertyMap';
 import { FileObject, type FiledObject } from './Filing';
-
-/** As many as the client reads by index. A device may claim four thousand million. */
-export const MAX_OBJECT_LIST_PLACES = 10_000;
 
 /** The device has no entry at this index, whatever size it claims: the places from there on go. */
 export function EndObjectList(deviceKey: string, index: number, properties: PropertyMap): void {

@@ -1,7 +1,7 @@
 import { SILENCE_PHASE, type TaskParameters } from '../../../Common/Tasks';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { NetworkKeyDecoder } from '../../bridge';
-import { HasGaps } from '../../Common/Values/ObjectLists';
+import { GapsOf } from '../../Common/Values/ObjectLists';
 import type { ScanOutcome } from '../../Common/Wording/ScanNotifications';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { IsFromBefore } from '../../stores/FromBefore';
@@ -92,8 +92,9 @@ export class Sightings {
     }
 
     Summary(properties: PropertyMap) {
-        const isCutShort = (seen: Seen, key: string) =>
-            seen.has('read') && hasReplied(seen) && HasGaps(properties.Peek(key)?.[PROPERTY.OBJECT_LIST]);
+        const gapsOf = (seen: Seen, key: string) =>
+            seen.has('read') && hasReplied(seen) ? GapsOf(properties.Peek(key)?.[PROPERTY.OBJECT_LIST]) : undefined;
+        const isCutShort = (seen: Seen, key: string) => gapsOf(seen, key)?.isTooLong === false;
         const isIncomplete = (seen: Seen) =>
             seen.has('timedOut') ? hasReplied(seen) : seen.has('leftOut') && seen.has('answered');
         const isFromBefore = (key: string) => IsFromBefore(deviceTree.GetDevice(key));
@@ -111,6 +112,7 @@ export class Sightings {
             incomplete: this.keysOf((seen, key) => isIncomplete(seen) && !isCutShort(seen, key)),
             outdated: this.keysOf(seen => seen.has('outdated') && seen.has('answered')),
             cutShort: this.keysOf(isCutShort),
+            tooLong: this.keysOf((seen, key) => gapsOf(seen, key)?.isTooLong === true),
             clipped: this.clipped().length,
             unheard: this.keysOf(seen => seen.has('announced') && !seen.has('heard')).length,
             found: heard.filter(kind => kind === undefined).length,

@@ -2,10 +2,28 @@
 import { ListOf, ObjectIdOf, type ObjectId } from '../../../Common/Packet';
 import type { PropertyNode } from '../../../Common/Records/Properties';
 
+/** As many as the client reads by index. A device may claim four thousand million. */
+export const MAX_OBJECT_LIST_PLACES = 10_000;
+
 const entriesOf = (list: PropertyNode | undefined) => ListOf(list?.PropertyValue, 'ObjectIdentifier').filter(Boolean);
 
-/** Of a list that was read by index: whether it lacks entries that the device says it has. */
-export const HasGaps = (list: PropertyNode | undefined): boolean => Number(list?.PropertyValue?._size) > entriesOf(list).length;
+export interface Gaps {
+    /** How many entries the device says it has. */
+    listed: number;
+    read: number;
+    /** The rest lies beyond what is read of any list. */
+    isTooLong: boolean;
+}
+
+/** Of a list that was read by index and lacks entries that the device says it has. */
+export function GapsOf(list: PropertyNode | undefined): Gaps | undefined {
+    const { _size, ObjectIdentifier: places } = list?.PropertyValue ?? {};
+    const listed = Number(_size);
+    const read = entriesOf(list).length;
+    if (!(listed > read)) return undefined;
+    const length = Array.isArray(places) ? places.length : 0;
+    return { listed, read, isTooLong: length >= MAX_OBJECT_LIST_PLACES && listed > length };
+}
 
 const nameOf = ({ type, instance }: ObjectId) => `${type}/${instance}`;
 
@@ -14,7 +32,7 @@ const namesOf = new WeakMap<PropertyNode, ReadonlySet<string>>();
 
 /** Whether the device leaves the object out. Of a list that wasn't read whole nobody knows; single entries have no time. */
 export function LeavesOut(list: PropertyNode | undefined, object: ObjectId): boolean {
-    if (!list?.PropertyValue?.lastUpdated || HasGaps(list)) return false;
+    if (!list?.PropertyValue?.lastUpdated || GapsOf(list)) return false;
     let names = namesOf.get(list);
     if (!names) {
         names = new Set(

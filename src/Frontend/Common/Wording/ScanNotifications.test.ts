@@ -32,8 +32,14 @@ it.each<[Partial<ScanOutcome>, string, string, RegExp?]>([
         /firewall.*UDP port.*subnet masks.*BBMD/,
     ],
     [{ found: 2, silent: ['/IP/10.0.0.9:47808/0//7'] }, 'warning', "Scan finished: 1 device didn't answer"],
+    [
+        { found: 1, tooLong: ['/IP/10.0.0.9:47808/0//7'] },
+        'warning',
+        'Scan finished: 1 device with more than the 10000 objects that are read',
+        /^Of an Object_List that doesn't come whole, the first 10000 entries are read; another scan reads no further\.$/,
+    ],
 ])('%j ends as %s: %s', (seen, type, heading, advice = /^/) => {
-    const none = { silent: [], incomplete: [], outdated: [], cutShort: [], refusing: [] };
+    const none = { silent: [], incomplete: [], outdated: [], cutShort: [], tooLong: [], refusing: [] };
     const outcome = {
         ...none,
         cancelled: false,

@@ -7,6 +7,7 @@ import { TransportLabel } from '../NetworkSelection';
 import { LOST_ON_THE_WAY } from './BACnetFailureDetails';
 import { FormatNetworkKeyDisplay } from './BACnetFailureHeading';
 import { IN_ANOTHER_BUILDING } from './BackgroundTimeouts';
+import { MAX_OBJECT_LIST_PLACES } from '../Values/ObjectLists';
 import { EscapeHtml } from '../../../Common/EscapeHtml';
 import { Plural, Preview } from './Words';
 
@@ -29,8 +30,10 @@ export interface ScanOutcome {
     /** Of the silent ones some are from before. */
     mayBeElsewhere?: boolean;
     incomplete: readonly string[];
-    /** Devices whose Object_List has fewer entries than they say, or more than are read. */
+    /** Devices whose Object_List has fewer entries than they say, or was not read to its end. */
     cutShort: readonly string[];
+    /** Devices whose Object_List has more entries than are read. */
+    tooLong: readonly string[];
     /** Devices without an object that an earlier scan has found. */
     outdated: readonly string[];
     /** Devices that refused all reads. A refusal here and there is how an old device is found out. */
@@ -67,6 +70,8 @@ const UNHEARD_ADVICE =
 const CLIPPED_ADVICE =
     'Short answers arrive and long ones get lost. On an IP network look for a VPN, a tunnel or a firewall on the way that drops long packets (MTU) or fragments; on an MS/TP trunk for noise: wiring, termination, bias.';
 
+const TOO_LONG_ADVICE = `Of an Object_List that doesn't come whole, the first ${MAX_OBJECT_LIST_PLACES} entries are read; another scan reads no further.`;
+
 const notification = (type: string, heading: string, message = heading): NotificationRecord => ({
     type,
     heading,
@@ -85,7 +90,19 @@ const inOrder = (keys: readonly string[]) => keys.toSorted((a, b) => instanceOf(
 const instancesOf = (keys: readonly string[]) => Preview(keys.map(key => String(instanceOf(key))));
 
 function BuildUnansweredNotification(
-    { silent, mute = [], mayBeElsewhere, incomplete, outdated, cutShort, refusing, clipped, found, foundVirtual }: ScanOutcome,
+    {
+        silent,
+        mute = [],
+        mayBeElsewhere,
+        incomplete,
+        outdated,
+        cutShort,
+        tooLong,
+        refusing,
+        clipped,
+        found,
+        foundVirtual,
+    }: ScanOutcome,
     finished: string,
 ): NotificationRecord {
     const groups = [
@@ -94,6 +111,7 @@ function BuildUnansweredNotification(
         { words: 'without an object that the tree still shows', keys: outdated },
         { words: 'refused every read', keys: refusing },
         { words: 'with an Object_List that was read in part', keys: cutShort },
+        { words: `with more than the ${MAX_OBJECT_LIST_PLACES} objects that are read`, keys: tooLong },
     ]
         .filter(({ keys }) => keys.length > 0)
         .map(({ words, keys }) => ({
@@ -104,6 +122,15 @@ function BuildUnansweredNotification(
         silent.length + incomplete.length > 0
             ? ' For devices that answer late, set a longer APDU Timeout first (Settings, General).'
             : '';
+    const isWorthAnother = [silent, incomplete, outdated, cutShort, refusing].some(({ length }) => length > 0);
+    const advice = [
+        mayBeElsewhere && IN_ANOTHER_BUILDING,
+        mute.length > 0 && `Switched on when an I-Am arrived: ${instancesOf(inOrder(mute))}. ${LOST_ON_THE_WAY}`,
+        clipped > 0 && CLIPPED_ADVICE,
+        isWorthAnother &&
+            `What they hold may be missing or old. Look their requests up in the Activity Log, then ${outdated.length > 0 ? 'choose Clear Network Tree and ' : ''}scan again.${patience}`,
+        tooLong.length > 0 && TOO_LONG_ADVICE,
+    ];
     const item = (key: string) => `<li>${EscapeHtml(FormatNetworkKeyDisplay(key))}</li>`;
     return {
         ...notification(
@@ -111,7 +138,7 @@ function BuildUnansweredNotification(
             `${finished}: ${groups.map(({ title }) => title).join(', ')}`,
             groups.map(({ title, keys }) => `${title}: ${instancesOf(keys)}.`).join(' '),
         ),
-        advice: `${mayBeElsewhere ? `${IN_ANOTHER_BUILDING} ` : ''}${mute.length > 0 ? `Switched on when an I-Am arrived: ${instancesOf(inOrder(mute))}. ${LOST_ON_THE_WAY} ` : ''}${clipped > 0 ? `${CLIPPED_ADVICE} ` : ''}What they hold may be missing or old. Look their requests up in the Activity Log, then ${outdated.length > 0 ? 'choose Clear Network Tree and ' : ''}scan again.${patience}`,
+        advice: advice.filter(Boolean).join(' '),
         htmlDescription: true,
         fullDescription: `<p>${Plural(found + foundVirtual, 'device')} found.</p>${groups.map(({ title, keys }) => `<p>${title}:</p><ul>${keys.map(item).join('')}</ul>`).join('')}`,
     };
@@ -119,7 +146,7 @@ function BuildUnansweredNotification(
 
 /** A success only when every Who-Is went out, somebody answered and every read was answered. */
 export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): NotificationRecord {
-    const { error, sendFailures, silent, incomplete, outdated, cutShort, refusing } = outcome;
+    const { error, sendFailures, silent, incomplete, outdated, cutShort, tooLong, refusing } = outcome;
     if (error) return failure('Scan stopped before its end', `${error} Devices, objects or values may be missing.`);
     if (sendFailures.length > 0) {
         const heading = GetLocalization('discover.Messages.Notifications.SendFailed');
@@ -130,7 +157,7 @@ export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): Notifi
         return failure(heading, `${heading} on ${parts.join('; ')} ${advice}`);
     }
     const finished = GetLocalization('discover.Messages.Notifications.Completed');
-    if ([silent, incomplete, outdated, cutShort, refusing].some(({ length }) => length > 0))
+    if ([silent, incomplete, outdated, cutShort, tooLong, refusing].some(({ length }) => length > 0))
         return BuildUnansweredNotification(outcome, finished);
     const { found, foundVirtual, unheard, clipped } = outcome;
     if (clipped > 0) return failure(`${finished}: long answers of ${Plural(clipped, 'device')} get lost`, CLIPPED_ADVICE);
