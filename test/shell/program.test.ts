@@ -75,11 +75,14 @@ describe('a program with a window and a client process', () => {
         await kill(program);
     });
 
-    it('suspects no policy where each browser has ended by itself', async () => {
-        const child = spawnProgram({ SHELL_BROWSER: standIn(parts, 'browser', 'exit 1') }, 'pipe');
+    it.each([
+        ['no policy where the browser fails', 'exit 1', false],
+        ['a policy where somebody closes what the browser shows', 'exit 0', true],
+    ])('suspects %s', async (_, script, isSuspected) => {
+        const child = spawnProgram({ SHELL_BROWSER: standIn(parts, 'browser', script) }, 'pipe');
         const told = await text(child.stderr!);
         expect(told).toContain('(it ended before it opened a window).');
-        expect(told).not.toContain('policies');
+        expect(told.includes('policies')).toBe(isSuspected);
     });
 
     it.each([

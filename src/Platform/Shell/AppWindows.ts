@@ -52,7 +52,7 @@ async function openFrom({ target, session }: Opener, { width, height, x, y }: Fi
     await session.send('Runtime.evaluate', { expression, contextId: executionContextId, userGesture: true });
 }
 
-/** Each of them keeps the program from its windows, and no browser says so: it runs on, without them. */
+/** Each of them keeps the program from its windows, and no browser says so: it runs until somebody closes it. */
 const POLICIES =
     'A company\'s policies can forbid it: "RemoteDebuggingAllowed" off, "DeveloperToolsAvailability" 2 or "BrowserSignin" 2. ' +
     'The browser lists them at chrome://policy.';
@@ -137,7 +137,7 @@ export class AppWindows {
         if (executables.length === 0)
             throw new ShellError('browser-missing', 'No Chrome, Edge or Chromium was found on this computer');
         const failures: string[] = [];
-        let hasRunOn = false;
+        let mayBeForbidden = false;
         for (const executable of executables) {
             const open = () =>
                 this.openWith(executable, native, window).catch((error: Error) => {
@@ -150,12 +150,14 @@ export class AppWindows {
                 return await open().catch(openAgain);
             } catch (error) {
                 if (this.isOver) throw error;
-                hasRunOn ||= (error as ShellError).code !== 'gone';
+                // Somebody who closes what a policy makes the browser show ends it without a fault.
+                const hasFailed = (error as ShellError).code === 'gone' && this.browser?.connection.process.exitCode !== 0;
+                mayBeForbidden ||= !hasFailed;
                 failures.push(`${executable} (${(error as Error).message})`);
             }
         }
         const tried = `No browser that lets the program control its windows could be started. Tried: ${failures.join(', ')}.`;
-        throw new ShellError('browser-failed', hasRunOn ? `${tried} ${POLICIES}` : tried);
+        throw new ShellError('browser-failed', mayBeForbidden ? `${tried} ${POLICIES}` : tried);
     }
 
     private async openWith(executable: string, native: NativeWindows, window: FirstWindow): Promise<OpenedWindow> {
