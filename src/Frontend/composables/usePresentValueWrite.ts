@@ -30,7 +30,7 @@ const ACCEPTED = 'Accepted, not shown yet.';
 /**
  * Writes one Present_Value past the commands window. `status` is the line that says what became of the last write. It goes once the
  * object has been read again and shows the write: in the Priority_Array at the priority written, without one as its Present_Value.
- * Then it may still say that a higher priority keeps the write from taking effect.
+ * Then it may still say that another priority keeps the write from taking effect.
  */
 export function usePresentValueWrite(reference: string, presentValue: () => Node, priorityArray: () => Node) {
     const status = shallowRef<Exclude<Line, string>>();

@@ -12,8 +12,8 @@ export const SlotsOf = (priorityArray: PacketNode | undefined): (NamedMember | u
 const isSet = (slot: NamedMember | undefined) => (slot?.name ?? 'Null') !== 'Null';
 
 /**
- * The higher priority that keeps from taking effect what was written at this one, or its release. That of the minimum times counts
- * while it holds another value than the one that would command the object without it.
+ * The priority that keeps from taking effect what was written at this one, or its release: a higher one, or that of the minimum
+ * times, which counts while it holds another value than the one that would command the object without it.
  */
 export function OutrankedBy(priorityArray: PacketNode | undefined, written: number): number | undefined {
     const slots = SlotsOf(priorityArray);
@@ -22,5 +22,6 @@ export function OutrankedBy(priorityArray: PacketNode | undefined, written: numb
     const next = others.find(isSet);
     const isObeyed = next && NumberOf(next.node) === NumberOf(ofMinimumTimes?.node);
     const highest = (isObeyed ? others : slots).findIndex(isSet) + 1;
-    return highest > 0 && highest < written ? highest : undefined;
+    const isHeld = highest === OF_MINIMUM_TIMES && written !== OF_MINIMUM_TIMES;
+    return isHeld || (highest > 0 && highest < written) ? highest : undefined;
 }

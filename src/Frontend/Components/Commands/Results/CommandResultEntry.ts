@@ -64,7 +64,7 @@ export interface CommandResultEntry {
     reply?: ReplyDetail;
     /** The newest word of the device on what was written. */
     readBack?: readonly ReadValue[];
-    /** By the `PropertyIdentity` of a written Present_Value: the higher priority that still commands it. */
+    /** By the `PropertyIdentity` of a written Present_Value: the priority that still commands it. */
     outranked?: Readonly<Record<string, number | undefined>>;
     replies?: readonly ReplyRow[];
     /** Answers are expected that nothing but their kind ties to the request. */

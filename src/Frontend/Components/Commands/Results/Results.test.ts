@@ -372,6 +372,8 @@ describe('what is told of the device beside a write', () => {
         ['a higher one that waits for it, too', write(1, 16), { 6: 50, 10: 1 }, '50.0 (priority 6 still commands it).'],
         ['it after a release, before a lower one', write(1, 8), { 6: 50, 12: 1 }, '50.0 (priority 6 still commands it).'],
         ['it after a release, before the default', write(1, 8), { 6: 50 }, '50.0 (priority 6 still commands it).'],
+        ['it after the release of a higher one', write(1, 1), { 6: 50, 16: 1 }, '50.0 (priority 6 still commands it).'],
+        ['none where it was written itself', write(1, 6), { 6: 50, 16: 1 }, '50.0.'],
         ['none after a release that a lower one has followed', write(1, 8), { 6: 50, 12: 50 }, '50.0.'],
     ])('names the priority that keeps it from taking effect, if any: %s', (_, value, priorities, told) => {
         const sent = Sent(WRITE, [value]);
