@@ -4,12 +4,31 @@ import type { DiscoveryProgress } from '../../Common/Records/Discovery';
 import type { NetworkErrorCode } from '../../Common/Records/Network';
 import { EventNames } from '../bridge';
 import { FakeBridge } from '../bridge/testing';
+import { MAX_OBJECT_LIST_PLACES } from '../Common/Values/ObjectLists';
 import { useNetworkStateStore } from '../stores/NetworkState';
-import { propertyMap } from '../stores/PropertyMap';
+import { PropertyMap, propertyMap } from '../stores/PropertyMap';
 import { Queue } from '../stores/Queue';
 import { DiscoverTool } from './DiscoverTool';
+import { Sightings } from './Scan/Sightings';
 
 afterEach(() => void vi.useRealTimers());
+
+it.each([
+    ['as far as any', MAX_OBJECT_LIST_PLACES, 'tooLong'],
+    ['not so far', MAX_OBJECT_LIST_PLACES - 1, 'cutShort'],
+])('tells whether another scan may find more of a long Object_List: one read %s', (_, read, kind) => {
+    FakeBridge();
+    setActivePinia(createPinia());
+    const DEVICE = '/IP/10.0.0.5:47808/0//7';
+    const places = Array.from({ length: MAX_OBJECT_LIST_PLACES }, (_, at) =>
+        at < read ? { _text: `analog-value, ${at}` } : null,
+    );
+    const properties = new PropertyMap();
+    properties.Ensure(DEVICE)[76] = { PropertyValue: { ObjectIdentifier: places, _size: 20_001 } } as never;
+    const sightings = new Sightings();
+    for (const sighting of ['read', 'answered'] as const) sightings.Note(DEVICE, sighting);
+    expect(sightings.Summary(properties)).toMatchObject({ tooLong: [], cutShort: [], [kind]: [DEVICE] });
+});
 
 it('gives devices their time to answer from the moment on at which the link could take the question', async () => {
     vi.useFakeTimers();

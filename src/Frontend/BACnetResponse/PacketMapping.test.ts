@@ -8,7 +8,7 @@ import { deviceTree, DeviceTreeDatabase, MAX_TREE_DEVICES } from '../stores/Devi
 import { GetDiscoveredDevices } from '../stores/Discovered';
 import { NotificationsInstance } from '../stores/Notifications';
 import { PropertyMap } from '../stores/PropertyMap';
-import { GapsOf, MAX_OBJECT_LIST_PLACES } from '../Common/Values/ObjectLists';
+import { MAX_OBJECT_LIST_PLACES } from '../Common/Values/ObjectLists';
 import { ExtractNetworkKeysFromPacket, MapPacketDataToPropertiesList } from './PacketMapping';
 
 const ADDRESS = '/IP/10.0.0.5:47808/0/';
@@ -123,7 +123,6 @@ test('an Object_List is put together from its size and elements, in any order an
     size(4294967295);
     element(4_000_000);
     expect([places().length, valueOf(DEVICE, 76)?._size]).toEqual([MAX_OBJECT_LIST_PLACES, 4294967295]);
-    expect(GapsOf(map.get(DEVICE)?.[76])).toEqual({ listed: 4294967295, read: 2, isTooLong: true });
     read(['device', 7], 'object-list', [{ type: 8, instance: 7 }]);
     expect(places()).toEqual(['7']);
     expect([...map.keys()].map(key => key.slice(DEVICE.length))).toEqual(['', '/0/3', '/0/5', '/0/1', '/0/4000000']);

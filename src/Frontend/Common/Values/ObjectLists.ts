@@ -11,18 +11,15 @@ export interface Gaps {
     /** How many entries the device says it has. */
     listed: number;
     read: number;
-    /** The rest lies beyond what is read of any list. */
+    /** No more entries are read of any list. */
     isTooLong: boolean;
 }
 
 /** Of a list that was read by index and lacks entries that the device says it has. */
 export function GapsOf(list: PropertyNode | undefined): Gaps | undefined {
-    const { _size, ObjectIdentifier: places } = list?.PropertyValue ?? {};
-    const listed = Number(_size);
+    const listed = Number(list?.PropertyValue?._size);
     const read = entriesOf(list).length;
-    if (!(listed > read)) return undefined;
-    const length = Array.isArray(places) ? places.length : 0;
-    return { listed, read, isTooLong: length >= MAX_OBJECT_LIST_PLACES && listed > length };
+    return listed > read ? { listed, read, isTooLong: read >= MAX_OBJECT_LIST_PLACES } : undefined;
 }
 
 const nameOf = ({ type, instance }: ObjectId) => `${type}/${instance}`;

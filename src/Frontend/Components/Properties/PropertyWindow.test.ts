@@ -362,6 +362,14 @@ it("sums a device up, draws only the rows in view, and none behind an object's p
     ]);
     expect(rows.length).toBeLessThan(80);
 
+    pane.read(['device', 1200], { 'object-list': [8, 0].map(type => ({ type, instance: 1 })) });
+    await flushPromises();
+    expect(pane.view.text()).not.toContain('The device lists');
+    const list = pane.properties.Peek(DEVICE)![76]!;
+    pane.properties.Ensure(DEVICE)[76] = { ...list, PropertyValue: { ...list.PropertyValue, _size: 3001 } };
+    await flushPromises();
+    expect(pane.view.text()).toContain('The device lists 3001 objects. 2 of them have been read.');
+
     await pane.view.findAll('tbody a')[1]!.trigger('click');
     await pane.select(`${DEVICE}/0/1`);
     expect(pane.words('nav')).toBe('IP (10.0.0.5) Device: 1200, Analog Input (1)');
