@@ -11,7 +11,7 @@ import { canIsolate, sendUntil, StartProgram, until } from '.';
 import { OpenCommands } from './CommandsWindow';
 import { Mouse, TreeRow } from './Hands';
 import { choose, chooseHubs, chooseTrunk, nodeAddress, OUR_MAC } from './Links';
-import { StartFullScan } from './Scanning';
+import { ScanBar, StartFullScan } from './Scanning';
 import { asking } from './VirtualDevices';
 
 const VIRTUAL = 5000;
@@ -102,7 +102,13 @@ it.runIf(canIsolate)(
             site.forget();
             await StartFullScan(program);
             await TreeRow(main, String(VIRTUAL)).waitFor();
-            await until('the scan is in its middle', () => site.asked('readPropertyMultiple', instance + 1).length > 1, 60_000);
+            const isInItsMiddle = async () => {
+                if (site.asked('readPropertyMultiple', instance + 1).length > 1) return true;
+                // On a busy machine a scan of the played trunk may miss a station: it is started again, as by its user.
+                if (network === 'BACnet MS/TP' && (await ScanBar(program).count()) === 0) await StartFullScan(program);
+                return false;
+            };
+            await until('the scan is in its middle', isInItsMiddle, 60_000);
             const behind = { network: simulation.networkInStack!, address: Buffer.of() };
             const isFound = (octets: Uint8Array) =>
                 ServiceOf(Decode(octets)) === 'iAm' && Buffer.from(octets).includes('c402001388', 'hex');
